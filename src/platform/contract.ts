@@ -31,6 +31,8 @@ export interface DesktopOptions {
   entry: string;
   /** The folder with the built app pages (index.html and what it loads). */
   pages: string;
+  /** A script that runs in every app page before the page's own; it finds the bridge as `desktopBridge`. */
+  preload: string;
   /** In place of the system's folder for this app's own files. */
   userData?: string;
   /** Only the tests' own entry hands this in; nothing outside the process can switch it on. */
@@ -146,6 +148,22 @@ export interface PermissionRequest {
   permission: string;
   /** For "media": what the page wants to record. */
   mediaTypes: ("audio" | "video" | string)[];
+}
+
+/**
+ * What the preload script finds as the global `desktopBridge`. It takes it away before the page's own scripts
+ * run, so the page has only what the preload makes of it.
+ */
+export interface DesktopBridge {
+  /** The operating system, as Node names it. */
+  readonly platform: string;
+  /** Sends a request; both ways values are copied by structured cloning. */
+  request(channel: string, args: unknown[]): Promise<unknown>;
+  on(channel: string, listener: (payload: unknown) => void): Unsubscribe;
+  /** The real path of a file that was dropped or picked; null for pasted data. */
+  pathForFile(file: object): Promise<string | null>;
+  /** The address under which this page loads one of the app's own addresses (qx-media://…). */
+  loadable(address: string): string;
 }
 
 // ── Pages that nobody sees ──────────────────────────────────────────────────────────────────────────────
