@@ -162,8 +162,6 @@ export interface DesktopBridge {
   on(channel: string, listener: (payload: unknown) => void): Unsubscribe;
   /** The real path of a file that was dropped or picked; null for pasted data. */
   pathForFile(file: object): Promise<string | null>;
-  /** The address under which this page loads one of the app's own addresses (qx-media://…). */
-  loadable(address: string): string;
 }
 
 // ── Pages that nobody sees ──────────────────────────────────────────────────────────────────────────────
