@@ -1,0 +1,167 @@
+/**
+ * What the stage page and its drivers say to each other: the editor over a message port (StageMessage), the
+ * export and the stills through the page's own object (StageApi).
+ */
+import type { BackgroundEffect } from "./backgrounds.ts";
+import type { VideoManifest } from "./schema/browser.ts";
+import type { CompiledModule } from "./studio.ts";
+
+/** What the host asks the stage to show. */
+export interface StageView {
+  /** The manifest's first format is drawn when none has this id. */
+  formatId: string;
+  /** Ids of the scene clips that the person has stepped into, outermost first; the last one is shown. */
+  focusStack: string[];
+  /** A component clip to show alone. */
+  isolatedClipId: string | null;
+  /** Clip id to props that are laid over the clip's own. */
+  propOverrides: Record<string, Record<string, unknown>>;
+  /** Keys of tracks that are not drawn: the ids of the enclosing scene clips and the track's own, joined by "/". */
+  hiddenTracks?: string[];
+}
+
+export interface StageError {
+  /** "hang" comes from the host, when the stage has fallen silent. */
+  kind: "evaluate" | "render" | "async" | "hang";
+  message: string;
+  stack?: string;
+  /** The module's id: the component file's path in the workspace. */
+  module?: string;
+  clipId?: string;
+  frame?: number;
+}
+
+/** Replaces all that the stage holds, but for whether it plays, is muted and loops. */
+export interface LoadMessage {
+  type: "load";
+  manifest: VideoManifest;
+  /** From a clip's `component` text to a module's id. */
+  componentMap: Record<string, string>;
+  modules: CompiledModule[];
+  /** Base of the workspace's media addresses. */
+  assetBase: string;
+  /** Another number re-creates the drawn tree, and with it every image and player. */
+  assetVersion: number;
+  view: StageView;
+  frame: number;
+  /** Modules that are not run, because the stage hung with them. */
+  disabledModules?: string[];
+  /** Footage path to the effect that its file has wherever a clip sets none. */
+  backgrounds?: Record<string, BackgroundEffect>;
+  /** Leaves out the black behind an isolated clip, for captures with an alpha channel. */
+  transparentIsolation?: boolean;
+}
+
+/** Only what has changed. */
+export interface UpdateMessage {
+  type: "update";
+  manifest?: VideoManifest;
+  componentMap?: Record<string, string>;
+  modules?: CompiledModule[];
+  removedModules?: string[];
+  assetVersion?: number;
+  backgrounds?: Record<string, BackgroundEffect>;
+}
+
+/** From the host to the stage. They take effect one after another, each after the one before has finished. */
+export type HostMessage =
+  | LoadMessage
+  | UpdateMessage
+  | { type: "view"; view: StageView }
+  | { type: "seek"; frame: number }
+  | { type: "play" }
+  | { type: "pause" }
+  | { type: "setMuted"; muted: boolean }
+  | { type: "setLoop"; loop: boolean }
+  | { type: "setTheme"; dark: boolean };
+
+export interface FrameMessage {
+  type: "frame";
+  frame: number;
+  playing: boolean;
+  /** Length of what the view shows. */
+  durationInFrames: number;
+}
+
+export interface PreviewStatusMessage {
+  type: "previewStatus";
+  state: "loading" | "buffering" | "ready";
+  /** Absent when ready. */
+  message?: string;
+}
+
+/** From the stage to the host. The host sends nothing before `ready`. */
+export type StageReply =
+  | { type: "ready" }
+  | { type: "heartbeat" }
+  | FrameMessage
+  | { type: "error"; error: StageError }
+  | { type: "moduleOk"; module: string }
+  | PreviewStatusMessage;
+
+export type StageMessage = HostMessage | StageReply;
+
+/** The window message that hands the stage its port, as the first transferred one. */
+export const STAGE_INIT = "qx-stage-init";
+
+/** The stage shows a sign of life this often, in milliseconds. */
+export const HEARTBEAT_MS = 250;
+
+// ── Render mode ─────────────────────────────────────────────────────────────────────────────────────────────
+
+/** A sound that the drawn tree holds. */
+export interface RenderAudioClip {
+  /** Names the mounted element; an element that mounts again gets a new one. */
+  id: string;
+  /** As the component gave it: a media address or a workspace path. */
+  src: string;
+  /** Frame of the whole video at which the sound starts. */
+  startFromFrame: number;
+  /** Absent when it plays to its end. */
+  durationInFrames?: number;
+  loop: boolean;
+  /** The manifest's clip that the sound belongs to. */
+  sceneId?: string;
+  /** One factor for each frame of the whole video. */
+  volumePerFrame: number[];
+  /** The stretch of the file in seconds, only for the sound of footage. */
+  mediaStartSeconds?: number;
+  mediaEndSeconds?: number;
+}
+
+/** A piece of footage that the drawn tree holds. */
+export interface RenderVideoClip {
+  id: string;
+  src: string;
+  startFromSeconds: number;
+  endAtSeconds: number;
+  /** Frame of the whole video at which the footage's sequence starts. */
+  startFromFrame: number;
+  playbackRate: number;
+  muted: boolean;
+  volume: number;
+}
+
+/** From a footage key to its stills: number k is `<basePath>/frame-<k in six digits>.jpg`. */
+export type VideoFrameMap = Record<string, { basePath: string; frameCount: number }>;
+
+/**
+ * The object `__STORYBOARD__` of a stage page in render mode. A driver loads, waits until the page is ready,
+ * and then asks for one frame after another: `setFrame`, `waitForReady`, capture.
+ */
+export interface StageApi {
+  readonly version: 1;
+  /** Resolves when the modules are loaded and the first picture is drawn, not yet with its assets. */
+  load(message: LoadMessage): Promise<void>;
+  /** Footage is drawn from these stills from the next frame on. */
+  setVideoFrames(frames: VideoFrameMap): void;
+  /** Draws the frame before it returns. */
+  setFrame(frame: number): void;
+  getFrame(): number;
+  /** Resolves when the drawn frame has its fonts, images and footage. */
+  waitForReady(timeoutMs?: number): Promise<void>;
+  collectAudioClips(): RenderAudioClip[];
+  collectVideoClips(): RenderVideoClip[];
+  /** Every distinct problem since the page loaded. */
+  errors(): StageError[];
+}
