@@ -1,0 +1,37 @@
+import type { AccountIssue, AccountStatus } from "../account.ts";
+import type { ApprovalRequest } from "../agents.ts";
+import type { ChatChunk } from "../chat.ts";
+import type { BackgroundStatus } from "../footage.ts";
+import type { NarrationProgress } from "../narration.ts";
+import type { Plan } from "../plans.ts";
+import type { RenderStatus } from "../render.ts";
+import type { NodePreview, StudioUpdate } from "../studio.ts";
+import type { UpdateStatus } from "../updates.ts";
+import type { WorkspaceChange, WorkspaceInfo } from "../workspace.ts";
+
+/** Everything that the process tells pages unasked, with what each event carries. */
+export interface Events {
+  "workspace:changed": WorkspaceChange;
+  "workspace:opened": WorkspaceInfo | null;
+  "studio:update": StudioUpdate;
+  "studio:nodePreview": NodePreview;
+  "plan:changed": Plan;
+  "background:status": BackgroundStatus;
+  "render:status": RenderStatus;
+  "updates:status": UpdateStatus;
+  "account:changed": AccountStatus;
+  "account:issue": AccountIssue;
+  "narration:changed": { slug: string };
+  "narration:progress": NarrationProgress;
+  /** A section's id. */
+  "narration:focusSection": string;
+  "agent:approvalRequest": ApprovalRequest;
+  /** The settings section to show, if a certain one is meant. */
+  "app:openSettings": string | undefined;
+  "app:commandMenu": undefined;
+  [chunk: `chat:chunk:${string}`]: ChatChunk;
+  /** Null after success or a stop, else the error text. */
+  [end: `chat:end:${string}`]: string | null;
+}
+
+export type EventChannel = keyof Events;

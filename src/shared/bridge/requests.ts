@@ -1,0 +1,253 @@
+import type { AccountStatus } from "../account.ts";
+import type { AgentAccessStatus, AgentSetupResult, TerminalInstall } from "../agents.ts";
+import type { BackgroundEffect } from "../backgrounds.ts";
+import type { Brief } from "../brief.ts";
+import type {
+  ChatMessage,
+  ChatStartRequest,
+  ConversationSummary,
+  ErrorReport,
+  NextStep,
+  ToolDecision,
+} from "../chat.ts";
+import type { CleanupPresetState } from "../cleanup-presets.ts";
+import type { CleanupSettings } from "../cleanup.ts";
+import type {
+  BackgroundGenerationInput,
+  BackgroundPreview,
+  BackgroundStatus,
+  BackgroundStill,
+  FootageReport,
+  MattingModelInfo,
+} from "../footage.ts";
+import type { BeginTakeInput, NarrationOptions, NarrationSnapshot } from "../narration.ts";
+import type { Plan } from "../plans.ts";
+import type { PendingReview, ReviewDiff } from "../reviews.ts";
+import type { Script } from "../script.ts";
+import type { AppSettings, RecentWorkspace } from "../settings.ts";
+import type { StageError } from "../stage-protocol.ts";
+import type { MediaItem, Storyboard } from "../storyboard.ts";
+import type {
+  ComponentSetup,
+  ComponentThumbnailResult,
+  StudioChanges,
+  StudioSaveResult,
+  StudioSnapshot,
+} from "../studio.ts";
+import type { TakeEdits, TakeTranscript } from "../take-edits.ts";
+import type { UpdateStatus } from "../updates.ts";
+import type {
+  CreateVideoInput,
+  VideoDetail,
+  VideoSettingsPatch,
+  VideoSummary,
+  VideoUIState,
+} from "../videos.ts";
+import type { Voice, VoiceChoice, VoicePage, VoiceQuery } from "../voices.ts";
+import type { Stage, WorkflowStatus } from "../workflow.ts";
+import type { ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace.ts";
+
+/**
+ * Everything that a page can ask of the process: arguments and answer of each channel.
+ * The page's `api`, the process's registry and the tests' bridge are all checked against this table.
+ */
+export interface Requests {
+  "app:getSettings": () => AppSettings;
+  /** A key whose value is undefined clears that setting. */
+  "app:updateSettings": (patch: Partial<AppSettings>) => AppSettings;
+  "app:setLayout": (layout: string) => void;
+  "app:firstRender": () => void;
+  "app:openExternal": (url: string) => void;
+  "app:closeWindow": () => void;
+
+  "updates:status": () => UpdateStatus;
+  "updates:check": () => UpdateStatus;
+  "updates:download": () => UpdateStatus;
+  "updates:install": () => void;
+  "updates:dismiss": () => UpdateStatus;
+
+  "account:status": () => AccountStatus;
+  "account:sendCode": (email: string) => unknown;
+  "account:verify": (email: string, code: string) => AccountStatus;
+  "account:signOut": () => AccountStatus;
+  "account:acceptTerms": () => AccountStatus;
+  "account:openWeb": (path: string) => void;
+  "account:openPublic": (path: string) => void;
+  "account:defaultServiceUrl": () => string;
+
+  "workspace:current": () => WorkspaceInfo | null;
+  "workspace:recent": () => RecentWorkspace[];
+  "workspace:removeRecent": (root: string) => RecentWorkspace[];
+  "workspace:pickAndOpen": () => WorkspaceInfo | null;
+  "workspace:pickAndCreate": () => WorkspaceInfo | null;
+  "workspace:open": (root: string) => WorkspaceInfo | null;
+  "workspace:close": () => void;
+  "workspace:reveal": (path?: string) => void;
+  "workspace:setLastVideo": (slug: string) => void;
+
+  "videos:list": () => VideoSummary[];
+  "videos:get": (slug: string) => VideoDetail;
+  "videos:create": (input: CreateVideoInput) => VideoSummary;
+  "videos:updateSettings": (slug: string, patch: VideoSettingsPatch) => VideoSummary;
+  "videos:updateUIState": (slug: string, patch: Partial<VideoUIState>) => void;
+  "videos:getScript": (slug: string) => Script;
+  "videos:saveScript": (slug: string, script: Script) => void;
+  "videos:getBrief": (slug: string) => Brief;
+  "videos:saveBrief": (slug: string, brief: Brief) => void;
+  "videos:addReference": (slug: string, fileName: string, data: Uint8Array) => string;
+  "videos:pickReferences": (slug: string) => string[];
+  "videos:listReferences": (slug: string) => FileEntry[];
+  "videos:removeReference": (slug: string, path: string) => void;
+  "videos:attachConcept": (slug: string, source: string) => string;
+  "videos:getStoryboard": (slug: string) => Storyboard;
+  "videos:saveStoryboard": (slug: string, board: Storyboard) => void;
+  "videos:generateStoryboardImage": (input: {
+    slug: string;
+    sceneId: string;
+    prompt?: string;
+    note?: string;
+  }) => { image: string; imagePrompt: string };
+
+  "media:load": (slug: string) => Storyboard;
+  "media:generate": (slug: string, assetId: string, note?: string) => Storyboard;
+  "media:create": (slug: string, sceneId: string | null, item: MediaItem) => Storyboard;
+  "media:addFiles": (slug: string, sceneId: string | null) => Storyboard | null;
+  "media:addPaths": (slug: string, sceneId: string | null, paths: string[]) => Storyboard;
+  "media:attachFile": (slug: string, assetId: string) => Storyboard | null;
+  "media:attachNarration": (slug: string, sectionId: string) => Script | null;
+  "media:pickVideoInputs": (kind: "video" | "image" | "any", multiple: boolean) => string[];
+
+  "background:info": (src: string) => FootageReport;
+  "background:models": () => MattingModelInfo[];
+  "background:status": (src: string, effect: BackgroundEffect | null) => BackgroundStatus | null;
+  "background:statuses": () => BackgroundStatus[];
+  "background:process": (src: string, effect: BackgroundEffect) => BackgroundStatus;
+  "background:cancel": (key: string) => void;
+  "background:still": (src: string, effect: BackgroundEffect, seconds: number) => BackgroundStill;
+  "background:preview": (
+    src: string,
+    effect: BackgroundEffect,
+    startSeconds: number,
+    seconds: number,
+  ) => BackgroundPreview;
+  "background:generate": (
+    slug: string,
+    src: string,
+    input: BackgroundGenerationInput,
+  ) => { image: string; prompt: string };
+  "background:saveFrame": (slug: string, src: string, seconds: number) => string;
+  "background:buildPlate": (slug: string, src: string) => { plate: string | null; coverage: number };
+  "background:pickImage": () => string | null;
+  "background:setForFile": (slug: string, src: string, effect: BackgroundEffect | null) => Storyboard;
+
+  "plans:get": (conversationId: string) => Plan | null;
+  "plans:cancel": (conversationId: string) => Plan | null;
+  "plans:dismiss": (conversationId: string) => Plan | null;
+
+  "workflow:status": (slug: string) => WorkflowStatus;
+  "workflow:approve": (slug: string, stage: Stage) => WorkflowStatus;
+
+  "agents:status": () => AgentAccessStatus;
+  "agents:setup": () => AgentSetupResult;
+  "agents:installTerminal": () => TerminalInstall;
+
+  "reviews:list": () => PendingReview[];
+  "reviews:diff": (path: string) => ReviewDiff | null;
+  "reviews:keep": (path?: string) => void;
+  "reviews:undo": (path?: string) => void;
+  "reviews:resolveHunk": (
+    path: string,
+    index: number,
+    action: "keep" | "undo",
+    version: string,
+  ) => { stale: boolean };
+
+  "files:list": (path: string) => FileEntry[];
+  "files:read": (path: string) => string;
+  "files:write": (path: string, content: string) => void;
+  "files:components": () => ComponentEntry[];
+  "files:componentThumbnail": (component: string) => ComponentThumbnailResult;
+  "files:componentPreview": (
+    component: string,
+    source: string | null,
+    options?: { fresh?: boolean },
+  ) => { snapshot: StudioSnapshot; setup: ComponentSetup };
+  "files:assets": () => FileEntry[];
+  "files:importAssets": () => FileEntry[];
+  "files:importAssetPaths": (paths: string[]) => FileEntry[];
+  "files:importAssetData": (fileName: string, data: Uint8Array) => FileEntry;
+
+  "chat:conversations": () => ConversationSummary[];
+  "chat:loadMessages": (id: string) => ChatMessage[];
+  "chat:deleteConversation": (id: string) => void;
+  "chat:toolDecisions": (conversationId: string) => Record<string, ToolDecision>;
+  "chat:setToolDecision": (
+    conversationId: string,
+    toolCallId: string,
+    decision: Omit<ToolDecision, "at"> & { at?: string },
+  ) => void;
+  "chat:start": (request: ChatStartRequest) => void;
+  "chat:abort": (streamId: string) => void;
+  "chat:nextSteps": (input: { conversationId: string; video: string | null; view: string }) => NextStep[];
+  "chat:reportError": (report: ErrorReport) => { file: string; sent: boolean };
+  "chat:revealReport": (file: string) => void;
+
+  "studio:open": (slug: string) => StudioSnapshot;
+  "studio:reload": () => StudioSnapshot;
+  "studio:close": () => void;
+  "studio:save": (slug: string, changes: StudioChanges) => StudioSaveResult;
+  "studio:reportError": (error: StageError) => void;
+  "studio:reportHang": (module?: string) => void;
+  "studio:moduleOk": (module: string) => void;
+  "studio:nodePreviews": (slug: string, formatId: string, clipIds: string[]) => void;
+
+  "render:start": (slug: string, formatId: string) => void;
+  "render:cancel": () => void;
+  "render:showInFolder": (path: string) => void;
+
+  "voice:voices": () => Voice[];
+  "voice:browse": (query: VoiceQuery) => VoicePage;
+  "voice:lookup": (voiceId: string) => Voice | null;
+  "voice:prepare": (choice: VoiceChoice) => { voiceId: string; name: string };
+  "voice:narrateSection": (slug: string, sectionId: string) => Script;
+  "voice:transcribeRecording": (slug: string, file: string) => Script;
+
+  "narration:open": (slug: string, sectionId?: string) => void;
+  "narration:snapshot": (slug: string) => NarrationSnapshot;
+  "narration:mediaAccess": (kind: "microphone" | "camera") => "granted" | "denied";
+  "narration:openPrivacySettings": (kind: "microphone" | "camera") => void;
+  "narration:readAloudAvailable": () => boolean;
+  /** Answers a WAV file. */
+  "narration:readAloud": (text: string) => Uint8Array;
+  "narration:setOptions": (slug: string, patch: Partial<NarrationOptions>) => void;
+  "narration:beginTake": (slug: string, sectionId: string, input: BeginTakeInput) => { takeId: string };
+  "narration:appendTake": (takeId: string, chunk: Uint8Array) => void;
+  "narration:appendTakePcm": (takeId: string, samples: Uint8Array) => void;
+  "narration:cancelTake": (takeId: string) => void;
+  "narration:finishTake": (slug: string, takeId: string) => void;
+  "narration:discardTake": (slug: string, sectionId: string) => void;
+  "narration:keepTake": (slug: string, sectionId: string) => TakeTranscript;
+  "narration:transcript": (slug: string, sectionId: string) => TakeTranscript | null;
+  "narration:saveEdits": (slug: string, sectionId: string, edits: TakeEdits) => void;
+  "narration:commitTake": (slug: string, sectionId: string) => void;
+  "narration:finish": (slug: string, input: { combine?: boolean }) => void;
+  "narration:cancelFinish": (slug: string) => void;
+  "narration:previewCleanup": (
+    slug: string,
+    sectionId: string,
+    settings: CleanupSettings,
+  ) => { original: string; cleaned: string; version: string };
+  "narration:cleanupPresets": () => CleanupPresetState;
+  "narration:saveCleanupPreset": (input: {
+    id?: string;
+    name?: string;
+    settings: Partial<CleanupSettings>;
+  }) => { id: string; state: CleanupPresetState };
+  "narration:renameCleanupPreset": (id: string, name: string) => CleanupPresetState;
+  "narration:deleteCleanupPreset": (id: string) => CleanupPresetState;
+  "narration:setDefaultCleanupPreset": (id?: string) => CleanupPresetState;
+}
+
+export type RequestChannel = keyof Requests;
+export type RequestArgs<Channel extends RequestChannel> = Parameters<Requests[Channel]>;
+export type RequestResult<Channel extends RequestChannel> = ReturnType<Requests[Channel]>;

@@ -1,0 +1,32 @@
+/** A changed file that waits for the user to keep or undo the change. */
+export interface PendingReview {
+  path: string;
+  /** False for a file that the change created. */
+  baselineExists: boolean;
+  deleted: boolean;
+  added: number;
+  removed: number;
+  hunkCount: number;
+  /** Too many changes to show them line by line; the counts are then approximate. */
+  large: boolean;
+  createdAt: string;
+  origin: "assistant" | "outside" | "agent";
+}
+
+export interface ReviewHunk {
+  index: number;
+  /** Line of the current text where it starts, from 1. */
+  line: number;
+  removed: string[];
+  added: string[];
+}
+
+export interface ReviewDiff {
+  path: string;
+  /** Names the exact pair of baseline and current text. */
+  version: string;
+  large: boolean;
+  added: number;
+  removed: number;
+  hunks: ReviewHunk[];
+}
