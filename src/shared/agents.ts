@@ -1,4 +1,4 @@
-import type { Stage } from "./workflow.ts";
+import type { StageId } from "./workflow.ts";
 
 export interface AgentDocsStatus {
   enabled: boolean;
@@ -32,6 +32,6 @@ export interface AgentSetupResult {
 /** An outside agent asks the user to approve a stage. */
 export interface ApprovalRequest {
   video: string;
-  stage: Stage;
+  stage: StageId;
   summary: string;
 }

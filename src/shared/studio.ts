@@ -144,7 +144,7 @@ export interface ComponentPreview {
   snapshot: Omit<StudioSnapshot, "backgrounds" | "processing">;
 }
 
-export type ComponentThumbnail =
+export type ComponentThumbnailResult =
   { kind: "image"; url: string } | { kind: "audio" } | { kind: "none" } | { kind: "error"; message: string };
 
 // ── Where a component's error happened ──────────────────────────────────────────────────────────────────

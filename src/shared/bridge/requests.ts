@@ -44,7 +44,7 @@ import type {
   VideoUIState,
 } from "../videos.ts";
 import type { Voice, VoiceChoice, VoicePage, VoiceQuery } from "../voices.ts";
-import type { Stage, WorkflowStatus } from "../workflow.ts";
+import type { StageId, WorkflowStatus } from "../workflow.ts";
 import type { ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace.ts";
 
 /**
@@ -145,7 +145,7 @@ export interface Requests {
   "plans:dismiss": (conversationId: string) => Plan | null;
 
   "workflow:status": (slug: string) => WorkflowStatus;
-  "workflow:approve": (slug: string, stage: Stage) => WorkflowStatus;
+  "workflow:approve": (slug: string, stage: StageId) => WorkflowStatus;
 
   "agents:status": () => AgentAccessStatus;
   "agents:setup": () => AgentSetupResult;
