@@ -3,7 +3,7 @@
  * problems. The editor hands these records on to the stage as they are.
  */
 import type { BackgroundEffect } from "./backgrounds.ts";
-import type { VideoFormat, VideoManifest } from "./schema/index.ts";
+import type { VideoFormat, VideoManifest } from "./schema/browser.ts";
 
 /** A component's path relative to the workspace, with forward slashes: "components/Title.tsx". */
 export type ModuleId = string;
