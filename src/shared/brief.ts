@@ -1,0 +1,38 @@
+/** A video's design document. */
+export interface Brief {
+  /** Always the video's title. */
+  title: string;
+  details: BriefDetails;
+  /** Markdown; its second-level headings name the brief's parts. */
+  body: string;
+}
+
+export interface BriefDetails {
+  /** Whole seconds, or null when it isn't set. */
+  targetLengthSeconds: number | null;
+  /** Where the video will be shown. */
+  platform: string;
+  audience: string;
+  tone: string;
+}
+
+export const DEFAULT_DETAILS: Readonly<BriefDetails> = {
+  targetLengthSeconds: 60,
+  platform: "",
+  audience: "",
+  tone: "",
+};
+
+/** What stands under "Objective" until somebody writes one. */
+export const OBJECTIVE_PLACEHOLDER = "After watching, the viewer can…";
+
+/** The body's parts, by their second-level headings in lower case. Of two with one name the later counts. */
+export function briefSections(body: string): Map<string, string> {
+  const [, ...parts] = body.split(/^##\s+/m);
+  return new Map(
+    parts.map((part) => {
+      const [heading = "", ...lines] = part.split("\n");
+      return [heading.trim().toLowerCase(), lines.join("\n").trim()];
+    }),
+  );
+}
