@@ -1,0 +1,277 @@
+import { randomUUID } from "node:crypto";
+import fs from "node:fs";
+import path from "node:path";
+import type { Brief } from "../../shared/brief.ts";
+import type { VideoManifest } from "../../shared/schema/browser.ts";
+import type { Script } from "../../shared/script.ts";
+import type { Storyboard } from "../../shared/storyboard.ts";
+import type {
+  CreateVideoInput,
+  VideoDetail,
+  VideoSettingsPatch,
+  VideoSummary,
+  VideoUIState,
+} from "../../shared/videos.ts";
+import type {
+  AssetEntry,
+  ComponentEntry,
+  FileEntry,
+  WorkspaceInfo,
+  WorkspaceManifest,
+} from "../../shared/workspace.ts";
+import { listComponents } from "./components.ts";
+import { WorkspaceDb } from "./database.ts";
+import * as documents from "./documents/index.ts";
+import { entry, listAssets, listDir, walk } from "./files.ts";
+import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
+import { LAYOUT, MEDIA_FOLDERS, META_DIR, resolveInside } from "./paths.ts";
+import { watchFolder, type FolderWatch } from "./watcher.ts";
+import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
+
+const MANIFEST = "workspace.json";
+const GITIGNORE = "# Local app state (conversation history, snapshots)\nproject.db*\n";
+
+/** Every workspace that is open in this process. Media addresses name one by its id. */
+const opened = new Set<Workspace>();
+
+/**
+ * One open workspace folder, with its database and its watch. Nothing else is kept in memory: every listing
+ * and every read goes to the disk, because other programs edit the same files.
+ */
+export class Workspace {
+  readonly root: string;
+  manifest: WorkspaceManifest;
+  readonly db: WorkspaceDb;
+  private watcher: FolderWatch | null = null;
+  private isClosed = false;
+
+  constructor(root: string, manifest: WorkspaceManifest) {
+    this.root = root;
+    this.manifest = manifest;
+    this.db = new WorkspaceDb(root);
+    opened.add(this);
+  }
+
+  static isWorkspace(root: string): boolean {
+    return fs.existsSync(path.join(root, META_DIR, MANIFEST));
+  }
+
+  /** A folder that is no workspace yet becomes one; an empty one also gets the starter components. */
+  static open(folder: string): Workspace {
+    const root = path.resolve(folder);
+    if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory()) {
+      throw new Error(`Folder not found: ${root}`);
+    }
+    if (!Workspace.isWorkspace(root)) {
+      return Workspace.init(root, { withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")) });
+    }
+    const workspace = new Workspace(root, readManifest(root));
+    workspace.ensureLayout();
+    clearTemporary(root);
+    return workspace;
+  }
+
+  static init(folder: string, { withStarter = false } = {}): Workspace {
+    const root = path.resolve(folder);
+    const manifest: WorkspaceManifest = {
+      id: randomUUID(),
+      name: path.basename(root),
+      formatVersion: 1,
+      createdAt: new Date().toISOString(),
+    };
+    fs.mkdirSync(path.join(root, META_DIR), { recursive: true });
+    writeJson(manifestFile(root), manifest);
+    writeFile(path.join(root, META_DIR, ".gitignore"), GITIGNORE);
+    const workspace = new Workspace(root, manifest);
+    workspace.ensureLayout();
+    if (withStarter) workspace.writeStarter();
+    return workspace;
+  }
+
+  get info(): WorkspaceInfo {
+    return { root: this.root, manifest: this.manifest };
+  }
+
+  updateManifest(patch: Partial<WorkspaceManifest>): void {
+    this.manifest = { ...this.manifest, ...patch };
+    writeJson(manifestFile(this.root), this.manifest);
+  }
+
+  /** Work that ends later than the workspace looks here first, and leaves the database alone. */
+  get closed(): boolean {
+    return this.isClosed;
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    opened.delete(this);
+    this.watcher?.close();
+    this.db.close();
+  }
+
+  /** Reports changed paths, a burst of changes as one list. */
+  watch(onChange: (paths: string[]) => void): void {
+    this.watcher?.close();
+    this.watcher = watchFolder(this.root, onChange);
+  }
+
+  ensureLayout(): void {
+    for (const folder of [LAYOUT.videos, LAYOUT.components, ...Object.values(MEDIA_FOLDERS)]) {
+      fs.mkdirSync(path.join(this.root, folder), { recursive: true });
+    }
+  }
+
+  /** Never replaces a component that is there: the user may have edited it. */
+  writeStarter(): void {
+    for (const [rel, text] of Object.entries(documents.starterComponents())) {
+      if (!fs.existsSync(path.join(this.root, rel))) this.writeText(rel, text);
+    }
+  }
+
+  // ── Videos ────────────────────────────────────────────────────────────────────────────────────────────
+
+  videoDir(slug: string): string {
+    return documents.videoDir(this, slug);
+  }
+
+  /** Newest first. */
+  listVideos(): VideoSummary[] {
+    return documents.listVideos(this);
+  }
+
+  loadManifest(slug: string): { manifest?: VideoManifest; error?: string; file: string } {
+    return documents.loadManifest(this, slug);
+  }
+
+  summarise(slug: string): VideoSummary {
+    return documents.summarise(this, slug);
+  }
+
+  getVideo(slug: string): VideoDetail {
+    return documents.getVideo(this, slug);
+  }
+
+  createVideo(input: CreateVideoInput): VideoSummary {
+    return documents.createVideo(this, input);
+  }
+
+  updateVideoSettings(slug: string, patch: VideoSettingsPatch): VideoSummary {
+    return documents.updateVideoSettings(this, slug, patch);
+  }
+
+  updateVideoUIState(slug: string, patch: Partial<VideoUIState>): void {
+    documents.updateVideoUIState(this, slug, patch);
+  }
+
+  // ── A video's documents ───────────────────────────────────────────────────────────────────────────────
+
+  getScript(slug: string): Script {
+    return documents.getScript(this, slug);
+  }
+
+  withTranscripts(input: { slug: string; script: Script }): Script {
+    return documents.withTranscripts(this, input);
+  }
+
+  saveScript(slug: string, script: Script): void {
+    documents.saveScript(this, slug, script);
+  }
+
+  getBrief(slug: string): Brief {
+    return documents.getBrief(this, slug);
+  }
+
+  writeBriefFile(slug: string, brief: Brief): void {
+    documents.writeBriefFile(this, slug, brief);
+  }
+
+  /** False when the file already held exactly this brief. */
+  saveBrief(slug: string, brief: Brief): boolean {
+    return documents.saveBrief(this, slug, brief);
+  }
+
+  syncBriefToVideo(slug: string): void {
+    documents.syncBriefToVideo(this, slug);
+  }
+
+  referencesDir(slug: string): string {
+    return documents.referencesDir(this, slug);
+  }
+
+  /** Oldest first. */
+  listReferences(slug: string): AssetEntry[] {
+    return documents.listReferences(this, slug);
+  }
+
+  /** Takes the file's bytes, or the absolute path of a file to copy; answers the reference's path. */
+  addReference(slug: string, fileName: string, source: Uint8Array | string): Promise<string> {
+    return documents.addReference(this, slug, fileName, source);
+  }
+
+  attachConcept(input: { slug: string; source: string }): Promise<string> {
+    return documents.attachConcept(this, input);
+  }
+
+  removeReference(slug: string, rel: string): void {
+    documents.removeReference(this, slug, rel);
+  }
+
+  getStoryboard(slug: string): Storyboard {
+    return documents.getStoryboard(this, slug);
+  }
+
+  saveStoryboard(slug: string, storyboard: Storyboard): void {
+    documents.saveStoryboard(this, slug, storyboard);
+  }
+
+  // ── Files ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  listComponents(): ComponentEntry[] {
+    return listComponents(this);
+  }
+
+  listDir(relDir = ""): FileEntry[] {
+    return listDir(this.root, relDir);
+  }
+
+  /** Files at every depth, not folders. Stops at about `limit`: the folder being read is always finished. */
+  walk(relDir = "", filter?: (rel: string) => boolean, limit?: number): FileEntry[] {
+    return walk(this.root, relDir, filter, limit);
+  }
+
+  entry(absolute: string): FileEntry {
+    return entry(this.root, absolute);
+  }
+
+  readText(rel: string): string {
+    return fs.readFileSync(resolveInside(this.root, rel), "utf8");
+  }
+
+  writeText(rel: string, text: string): void {
+    const file = resolveInside(this.root, rel);
+    fs.mkdirSync(path.dirname(file), { recursive: true });
+    writeFile(file, text);
+  }
+
+  listAssets(): AssetEntry[] {
+    return listAssets(this.root);
+  }
+
+  importAssets(sources: string[]): Promise<AssetEntry[]> {
+    return importAssets(this.root, sources);
+  }
+
+  /** Like `importAssets`, without the files that are no media. */
+  importMedia(sources: string[]): Promise<AssetEntry[]> {
+    return importMedia(this.root, sources);
+  }
+
+  importMediaBytes(file: { fileName: string; data: Uint8Array }): Promise<AssetEntry> {
+    return importMediaBytes(this.root, file);
+  }
+
+  placeAsset(asset: NewAsset): Promise<AssetEntry> {
+    return placeAsset(this.root, asset);
+  }
+}

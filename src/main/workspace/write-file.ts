@@ -1,0 +1,71 @@
+import { randomUUID } from "node:crypto";
+import fs from "node:fs";
+import path from "node:path";
+import { note } from "./own-writes.ts";
+import { META_DIR } from "./paths.ts";
+
+/**
+ * Writes a file of a workspace so that a full disk or a killed process leaves the old one whole: the new
+ * content goes into a temporary file, which then takes the name. Where that is refused (another disk, a
+ * folder that may not change, a file that Windows holds open) it is written in place. A link stays a link,
+ * and the mode stays. Synchronous, so that nothing comes between reading a document and writing it back.
+ */
+export function writeFile(file: string, data: string | Uint8Array): void {
+  const real = realPath(file);
+  note(file);
+  note(real);
+  const mode = fs.statSync(real, { throwIfNoEntry: false })?.mode;
+  if (mode !== undefined) refuseReadOnly(real, mode);
+  if (isLink(real) || !replace(real, data, mode)) fs.writeFileSync(real, data);
+}
+
+/** Writes a workspace's JSON file as all of them are kept: indented by two blanks, no line break at the end. */
+export const writeJson = (file: string, value: unknown): void => writeFile(file, JSON.stringify(value, null, 2));
+
+/** A free name in the temporary folder of the workspace that holds the file; beside the file if none does. */
+export function temporaryFor(file: string, extension = ""): string {
+  const name = `.part-${randomUUID()}${extension}`;
+  for (let folder = path.dirname(file); ; folder = path.dirname(folder)) {
+    const meta = path.join(folder, META_DIR);
+    if (fs.existsSync(meta)) return path.join(meta, "tmp", name);
+    if (folder === path.dirname(folder)) return path.join(path.dirname(file), name);
+  }
+}
+
+/** Failures that say "not by this way", unlike a full disk, where writing in place would lose the old file. */
+const REFUSED = new Set(["EACCES", "EBUSY", "EEXIST", "ENOENT", "ENOTDIR", "EPERM", "EROFS", "EXDEV"]);
+
+function replace(target: string, data: string | Uint8Array, mode: number | undefined): boolean {
+  const temporary = temporaryFor(target);
+  try {
+    fs.mkdirSync(path.dirname(temporary), { recursive: true });
+    fs.writeFileSync(temporary, data, { flag: "wx" });
+    if (mode !== undefined) fs.chmodSync(temporary, mode);
+    fs.renameSync(temporary, target);
+    return true;
+  } catch (error) {
+    if (fs.existsSync(temporary)) fs.rmSync(temporary);
+    if (REFUSED.has((error as NodeJS.ErrnoException).code ?? "")) return false;
+    throw error;
+  }
+}
+
+/** A name can be replaced although the file behind it may not be written, so ask first. */
+function refuseReadOnly(file: string, mode: number): void {
+  fs.closeSync(fs.openSync(file, "r+"));
+  if (mode & 0o222) return;
+  // The system lets an administrator write it all the same.
+  const message = `EACCES: permission denied, open '${file}'`;
+  throw Object.assign(new Error(message), { code: "EACCES", syscall: "open", path: file });
+}
+
+function realPath(file: string): string {
+  try {
+    return fs.realpathSync(file);
+  } catch {
+    return file;
+  }
+}
+
+/** Of a real path, only a link to something missing is one; writing through it creates what it names. */
+const isLink = (file: string): boolean => fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
