@@ -24,7 +24,7 @@ import type { BeginTakeInput, NarrationOptions, NarrationSnapshot } from "../nar
 import type { Plan } from "../plans.ts";
 import type { PendingReview, ReviewDiff } from "../reviews.ts";
 import type { Script } from "../script.ts";
-import type { AppSettings, RecentWorkspace } from "../settings.ts";
+import type { AppSettings, Listed, RecentWorkspace } from "../settings.ts";
 import type { StageError } from "../stage-protocol.ts";
 import type { MediaItem, Storyboard } from "../storyboard.ts";
 import type {
@@ -45,7 +45,7 @@ import type {
 } from "../videos.ts";
 import type { Voice, VoiceChoice, VoicePage, VoiceQuery } from "../voices.ts";
 import type { StageId, WorkflowStatus } from "../workflow.ts";
-import type { ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace.ts";
+import type { AssetEntry, ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace.ts";
 
 /**
  * Everything that a page can ask of the process: arguments and answer of each channel.
@@ -76,8 +76,8 @@ export interface Requests {
   "account:defaultServiceUrl": () => string;
 
   "workspace:current": () => WorkspaceInfo | null;
-  "workspace:recent": () => RecentWorkspace[];
-  "workspace:removeRecent": (root: string) => RecentWorkspace[];
+  "workspace:recent": () => Listed<RecentWorkspace>[];
+  "workspace:removeRecent": (root: string) => Listed<RecentWorkspace>[];
   "workspace:pickAndOpen": () => WorkspaceInfo | null;
   "workspace:pickAndCreate": () => WorkspaceInfo | null;
   "workspace:open": (root: string) => WorkspaceInfo | null;
@@ -96,7 +96,7 @@ export interface Requests {
   "videos:saveBrief": (slug: string, brief: Brief) => void;
   "videos:addReference": (slug: string, fileName: string, data: Uint8Array) => string;
   "videos:pickReferences": (slug: string) => string[];
-  "videos:listReferences": (slug: string) => FileEntry[];
+  "videos:listReferences": (slug: string) => AssetEntry[];
   "videos:removeReference": (slug: string, path: string) => void;
   "videos:attachConcept": (slug: string, source: string) => string;
   "videos:getStoryboard": (slug: string) => Storyboard;
@@ -172,10 +172,10 @@ export interface Requests {
     source: string | null,
     options?: { fresh?: boolean },
   ) => { snapshot: StudioSnapshot; setup: ComponentSetup };
-  "files:assets": () => FileEntry[];
-  "files:importAssets": () => FileEntry[];
-  "files:importAssetPaths": (paths: string[]) => FileEntry[];
-  "files:importAssetData": (fileName: string, data: Uint8Array) => FileEntry;
+  "files:assets": () => AssetEntry[];
+  "files:importAssets": () => AssetEntry[];
+  "files:importAssetPaths": (paths: string[]) => AssetEntry[];
+  "files:importAssetData": (fileName: string, data: Uint8Array) => AssetEntry;
 
   "chat:conversations": () => ConversationSummary[];
   "chat:loadMessages": (id: string) => ChatMessage[];
