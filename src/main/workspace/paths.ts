@@ -1,9 +1,18 @@
+import fs from "node:fs";
 import path from "node:path";
+import type { MediaKind } from "../../shared/workspace.ts";
 
 /** The folder at a workspace's top that holds the app's own files. */
 export const META_DIR = ".ostrel";
 
 export const LAYOUT = { videos: "videos", components: "components", assets: "assets" } as const;
+
+/** Where media of each kind live, whether imported or generated. */
+export const MEDIA_FOLDERS: Readonly<Record<MediaKind, string>> = {
+  audio: "assets/audio",
+  image: "assets/images",
+  video: "assets/video",
+};
 
 /** Changes below these names are not reported, and listings skip them. */
 export const IGNORED_DIRS: ReadonlySet<string> = new Set([".git", "node_modules", "out", ".DS_Store", META_DIR]);
@@ -23,6 +32,15 @@ export function resolveInside(root: string, rel: string, { allowMeta = false } =
     throw new Error(`Path is reserved for Ostrel metadata: ${rel}`);
   }
   return absolute;
+}
+
+/** Whether something is there at a path of the workspace; a path that may not be used holds nothing. */
+export function existsInside(root: string, rel: string): boolean {
+  try {
+    return fs.existsSync(resolveInside(root, rel));
+  } catch {
+    return false;
+  }
 }
 
 /**

@@ -31,7 +31,7 @@ import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 const MANIFEST = "workspace.json";
 const GITIGNORE = "# Local app state (conversation history, snapshots)\nproject.db*\n";
 
-/** Every workspace that is open in this process. Media addresses name one by its id. */
+/** Every workspace that is open in this process. */
 const opened = new Set<Workspace>();
 
 /**
@@ -274,4 +274,25 @@ export class Workspace {
   placeAsset(asset: NewAsset): Promise<AssetEntry> {
     return placeAsset(this.root, asset);
   }
+}
+
+const manifestFile = (root: string): string => path.join(root, META_DIR, MANIFEST);
+
+function readManifest(root: string): WorkspaceManifest {
+  const file = manifestFile(root);
+  const stored: unknown = JSON.parse(fs.readFileSync(file, "utf8"));
+  if (typeof stored !== "object" || stored === null || Array.isArray(stored)) {
+    throw new Error(`${file} doesn't describe a workspace. Delete it and open the folder again.`);
+  }
+  const manifest = stored as WorkspaceManifest;
+  if (manifest.id && !belongsToAnother(root, manifest.id)) return manifest;
+  const renamed = { ...manifest, id: randomUUID() };
+  writeJson(file, renamed);
+  return renamed;
+}
+
+/** A copied folder brings its id along, and media addresses would then lead into the other one. */
+function belongsToAnother(root: string, id: string): boolean {
+  const real = fs.realpathSync(root);
+  return [...opened].some((other) => other.manifest.id === id && fs.realpathSync(other.root) !== real);
 }

@@ -22,9 +22,11 @@ export function writeFile(file: string, data: string | Uint8Array): void {
 /** Writes a workspace's JSON file as all of them are kept: indented by two blanks, no line break at the end. */
 export const writeJson = (file: string, value: unknown): void => writeFile(file, JSON.stringify(value, null, 2));
 
+const PART = ".part-";
+
 /** A free name in the temporary folder of the workspace that holds the file; beside the file if none does. */
 export function temporaryFor(file: string, extension = ""): string {
-  const name = `.part-${randomUUID()}${extension}`;
+  const name = `${PART}${randomUUID()}${extension}`;
   for (let folder = path.dirname(file); ; folder = path.dirname(folder)) {
     const meta = path.join(folder, META_DIR);
     if (fs.existsSync(meta)) return path.join(meta, "tmp", name);
@@ -69,3 +71,16 @@ function realPath(file: string): string {
 
 /** Of a real path, only a link to something missing is one; writing through it creates what it names. */
 const isLink = (file: string): boolean => fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+
+const LEFT_BEHIND_MS = 60 * 60 * 1000;
+
+/** Removes what a killed process left in the temporary folder. A long copy still changes, so it is spared. */
+export function clearTemporary(root: string): void {
+  const folder = path.join(root, META_DIR, "tmp");
+  if (!fs.existsSync(folder)) return;
+  for (const name of fs.readdirSync(folder)) {
+    if (!name.startsWith(PART)) continue;
+    const file = path.join(folder, name);
+    if (Date.now() - fs.statSync(file).mtimeMs > LEFT_BEHIND_MS) fs.rmSync(file, { force: true });
+  }
+}

@@ -1,0 +1,317 @@
+import fs from "node:fs";
+import path from "node:path";
+import { DatabaseSync, type SQLInputValue } from "node:sqlite";
+import type { ChatMessage, ConversationSummary, ToolDecision } from "../../shared/chat.ts";
+import type { Plan } from "../../shared/plans.ts";
+import type { StageId } from "../../shared/workflow.ts";
+import { MIGRATIONS } from "./migrations.ts";
+import { META_DIR } from "./paths.ts";
+
+/** A changed file that waits for review, with its text from before the first change. */
+export interface ReviewRow {
+  path: string;
+  /** "" for a file that the change created. */
+  baseline: string;
+  baselineExists: boolean;
+  /** A conversation's id, "outside", or "agent:" and a session's id. */
+  conversationId: string | null;
+  createdAt: string;
+}
+
+export type FileOperation = "create" | "overwrite" | "edit" | "move" | "delete";
+
+/**
+ * What belongs to a workspace but is none of the user's files: conversations, plans, approvals, open reviews.
+ * Times are stored as texts of one form, so that they sort as times.
+ */
+export class WorkspaceDb {
+  private readonly db: DatabaseSync;
+
+  constructor(root: string) {
+    const folder = path.join(root, META_DIR);
+    fs.mkdirSync(folder, { recursive: true });
+    // The wait for a lock already counts for the first setting, which needs one.
+    this.db = new DatabaseSync(path.join(folder, "project.db"), { timeout: 5000 });
+    try {
+      this.db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
+      this.migrate();
+    } catch (error) {
+      this.db.close();
+      throw error;
+    }
+  }
+
+  migrate(): void {
+    for (const { version, sql } of MIGRATIONS) {
+      if (this.version >= version) continue;
+      this.transaction(() => {
+        // Another window may have brought the same file up to date while this one waited for its turn.
+        if (this.version >= version) return;
+        this.db.exec(`${sql}; PRAGMA user_version = ${version};`);
+      });
+    }
+  }
+
+  close(): void {
+    if (this.db.isOpen) this.db.close();
+  }
+
+  // ── Conversations ─────────────────────────────────────────────────────────────────────────────────────
+
+  /** The one last spoken in comes first. */
+  listConversations(): ConversationSummary[] {
+    return this.all<ConversationSummary>(`
+      SELECT id, title, video, model, created_at AS createdAt, updated_at AS updatedAt,
+        (SELECT count(*) FROM messages WHERE conversation_id = conversations.id) AS messageCount
+      FROM conversations ORDER BY updated_at DESC
+    `);
+  }
+
+  /** Replaces all messages of the conversation. A null video keeps the stored one, and the title stays. */
+  saveConversation(conversation: {
+    id: string;
+    video: string | null;
+    model: string | null;
+    messages: readonly ChatMessage[];
+  }): void {
+    const { id, video, model, messages } = conversation;
+    const now = timestamp();
+    this.transaction(() => {
+      this.run(
+        `INSERT INTO conversations (id, title, video, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET
+           video = coalesce(excluded.video, video), model = excluded.model, updated_at = excluded.updated_at`,
+        id,
+        deriveTitle(messages),
+        video,
+        model,
+        now,
+        now,
+      );
+      this.run("DELETE FROM messages WHERE conversation_id = ?", id);
+      const insert = this.db.prepare(
+        "INSERT INTO messages (id, conversation_id, position, role, body, created_at) VALUES (?, ?, ?, ?, ?, ?)",
+      );
+      for (const [position, message] of messages.entries()) {
+        insert.run(message.id, id, position, message.role, JSON.stringify(message), now);
+      }
+    });
+  }
+
+  loadMessages(conversationId: string): ChatMessage[] {
+    const sql = "SELECT body FROM messages WHERE conversation_id = ? ORDER BY position";
+    return this.all<{ body: string }>(sql, conversationId).map((row) => JSON.parse(row.body) as ChatMessage);
+  }
+
+  /** Its file snapshots and open reviews stay: they belong to the files. */
+  deleteConversation(conversationId: string): void {
+    this.run("DELETE FROM conversations WHERE id = ?", conversationId);
+    this.deletePlan(conversationId);
+    this.run("DELETE FROM tool_decisions WHERE conversation_id = ?", conversationId);
+    this.run("DELETE FROM conversation_procedures WHERE conversation_id = ?", conversationId);
+  }
+
+  /** Keeps a file's text from before a tool changed it; null for a new file and for one that isn't text. */
+  recordSnapshot(snapshot: {
+    conversationId: string | null;
+    toolCallId: string | null;
+    path: string;
+    operation: FileOperation;
+    before: string | null;
+  }): void {
+    this.run(
+      `INSERT INTO file_snapshots (conversation_id, tool_call_id, path, operation, before_content, created_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      snapshot.conversationId,
+      snapshot.toolCallId,
+      snapshot.path,
+      snapshot.operation,
+      snapshot.before,
+      timestamp(),
+    );
+  }
+
+  /** By the id of the tool call. */
+  toolDecisions(conversationId: string): Record<string, ToolDecision> {
+    const sql = "SELECT tool_call_id AS id, body FROM tool_decisions WHERE conversation_id = ? ORDER BY rowid";
+    return Object.fromEntries(
+      this.all<{ id: string; body: string }>(sql, conversationId)
+        .map((row) => [row.id, parsed(row.body) as ToolDecision] as const)
+        .filter(([, decision]) => decision !== null),
+    );
+  }
+
+  setToolDecision(conversationId: string, toolCallId: string, decision: ToolDecision): void {
+    this.run(
+      `INSERT INTO tool_decisions (conversation_id, tool_call_id, body, updated_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (conversation_id, tool_call_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
+      conversationId,
+      toolCallId,
+      JSON.stringify(decision),
+      timestamp(),
+    );
+  }
+
+  /** Ids of the procedures that the conversation follows, oldest first. */
+  activeProcedures(conversationId: string): string[] {
+    const ids = parsed(this.text("SELECT body FROM conversation_procedures WHERE conversation_id = ?", conversationId));
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
+  }
+
+  setActiveProcedures(conversationId: string, ids: readonly string[]): void {
+    this.run(
+      `INSERT INTO conversation_procedures (conversation_id, body, updated_at) VALUES (?, ?, ?)
+       ON CONFLICT (conversation_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
+      conversationId,
+      JSON.stringify(ids),
+      timestamp(),
+    );
+  }
+
+  getPlan(conversationId: string): Plan | null {
+    return parsed(this.text("SELECT body FROM plans WHERE conversation_id = ?", conversationId)) as Plan | null;
+  }
+
+  savePlan(plan: Plan): void {
+    this.run(
+      `INSERT INTO plans (conversation_id, body, updated_at) VALUES (?, ?, ?)
+       ON CONFLICT (conversation_id) DO UPDATE SET body = excluded.body, updated_at = excluded.updated_at`,
+      plan.conversationId,
+      JSON.stringify(plan),
+      plan.updatedAt,
+    );
+  }
+
+  deletePlan(conversationId: string): void {
+    this.run("DELETE FROM plans WHERE conversation_id = ?", conversationId);
+  }
+
+  // ── Approvals and reviews ─────────────────────────────────────────────────────────────────────────────
+
+  /** Stage → time of its approval. */
+  approvals(video: string): Partial<Record<StageId, string>> {
+    const sql = "SELECT stage, approved_at AS at FROM workflow WHERE video = ?";
+    return Object.fromEntries(this.all<{ stage: string; at: string }>(sql, video).map((row) => [row.stage, row.at]));
+  }
+
+  approve(video: string, stage: StageId): void {
+    this.run(
+      `INSERT INTO workflow (video, stage, approved_at) VALUES (?, ?, ?)
+       ON CONFLICT (video, stage) DO UPDATE SET approved_at = excluded.approved_at`,
+      video,
+      stage,
+      timestamp(),
+    );
+  }
+
+  /** Opens a review of the file, unless one is open: what the first change found is what undoing restores. */
+  ensureReviewBaseline(review: { path: string; baseline: string | null; conversationId: string | null }): void {
+    this.run(
+      `INSERT INTO pending_reviews (path, baseline, baseline_exists, conversation_id, created_at)
+       VALUES (?, ?, ?, ?, ?) ON CONFLICT (path) DO NOTHING`,
+      review.path,
+      review.baseline ?? "",
+      review.baseline === null ? 0 : 1,
+      review.conversationId,
+      timestamp(),
+    );
+  }
+
+  /** Oldest first. */
+  listReviews(): ReviewRow[] {
+    const rows = this.all<Omit<ReviewRow, "baselineExists"> & { baselineExists: number }>(`
+      SELECT path, coalesce(baseline, '') AS baseline, baseline_exists AS baselineExists,
+        conversation_id AS conversationId, created_at AS createdAt
+      FROM pending_reviews ORDER BY created_at, rowid
+    `);
+    return rows.map((row) => ({ ...row, baselineExists: row.baselineExists === 1 }));
+  }
+
+  getReview(file: string): Pick<ReviewRow, "baseline" | "baselineExists"> | null {
+    const sql = "SELECT coalesce(baseline, '') AS baseline, baseline_exists AS found FROM pending_reviews WHERE path = ?";
+    const [row] = this.all<{ baseline: string; found: number }>(sql, file);
+    return row ? { baseline: row.baseline, baselineExists: row.found === 1 } : null;
+  }
+
+  /** Moves the baseline on, after the user kept a part of the changes. */
+  setReviewBaseline(file: string, baseline: string): void {
+    this.run("UPDATE pending_reviews SET baseline = ?, baseline_exists = 1 WHERE path = ?", baseline, file);
+  }
+
+  resolveReview(file: string): void {
+    this.run("DELETE FROM pending_reviews WHERE path = ?", file);
+  }
+
+  /**
+   * Drops what an earlier video of this slug left behind. Without it a new video would start out approved,
+   * and undoing an old review would write the deleted video over it.
+   */
+  forgetVideo(slug: string): void {
+    const folder = `videos/${slug}/`;
+    this.run("DELETE FROM workflow WHERE video = ?", slug);
+    this.run("DELETE FROM pending_reviews WHERE substr(path, 1, length(?)) = ?", folder, folder);
+  }
+
+  // ── Key and value ─────────────────────────────────────────────────────────────────────────────────────
+
+  getValue(key: string): string | null {
+    return this.text("SELECT value AS body FROM kv WHERE key = ?", key);
+  }
+
+  setValue(key: string, value: string): void {
+    const sql = "INSERT INTO kv (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value";
+    this.run(sql, key, value);
+  }
+
+  private get version(): number {
+    return this.all<{ user_version: number }>("PRAGMA user_version")[0]!.user_version;
+  }
+
+  private transaction(work: () => void): void {
+    this.db.exec("BEGIN IMMEDIATE");
+    try {
+      work();
+      this.db.exec("COMMIT");
+    } catch (error) {
+      if (this.db.isTransaction) this.db.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  private run(sql: string, ...values: SQLInputValue[]): void {
+    this.db.prepare(sql).run(...values);
+  }
+
+  private all<Row extends object>(sql: string, ...values: SQLInputValue[]): Row[] {
+    // Rows come without a prototype; copies are ordinary objects.
+    return this.db.prepare(sql).all(...values).map((row) => ({ ...row }) as Row);
+  }
+
+  /** The one `body` that a query finds. */
+  private text(sql: string, ...values: SQLInputValue[]): string | null {
+    return this.all<{ body: string }>(sql, ...values)[0]?.body ?? null;
+  }
+}
+
+/** The first thing that the user said, short enough for a list. */
+export function deriveTitle(messages: readonly Pick<ChatMessage, "role" | "parts">[]): string {
+  const parts = messages.find((message) => message.role === "user")?.parts ?? [];
+  const text = parts
+    .map((part) => (part.type === "text" ? String(part.text ?? "") : ""))
+    .join(" ")
+    .replace(/\s+/g, " ")
+    .trim();
+  if (!text) return "New conversation";
+  return text.length > 60 ? `${text.slice(0, 57)}…` : text;
+}
+
+const timestamp = (): string => new Date().toISOString();
+
+/** Stored JSON, or null when there is none or it can't be read. */
+function parsed(body: string | null): unknown {
+  try {
+    return body === null ? null : JSON.parse(body);
+  } catch {
+    return null;
+  }
+}

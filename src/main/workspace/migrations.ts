@@ -1,0 +1,103 @@
+/**
+ * The steps that bring a workspace's database up to date, oldest first. A file remembers the last one that it
+ * took, so a step that was released never changes: a new one is added at the end.
+ */
+export const MIGRATIONS: readonly { version: number; sql: string }[] = [
+  {
+    version: 1,
+    sql: `
+      CREATE TABLE conversations (
+        id TEXT PRIMARY KEY,
+        title TEXT NOT NULL,
+        video TEXT,
+        model TEXT,
+        created_at TEXT NOT NULL,
+        updated_at TEXT NOT NULL
+      );
+      CREATE TABLE messages (
+        id TEXT NOT NULL,
+        conversation_id TEXT NOT NULL REFERENCES conversations(id) ON DELETE CASCADE,
+        position INTEGER NOT NULL,
+        role TEXT NOT NULL,
+        body TEXT NOT NULL,
+        created_at TEXT NOT NULL,
+        PRIMARY KEY (conversation_id, id)
+      );
+      CREATE INDEX messages_by_conversation ON messages (conversation_id, position);
+      CREATE TABLE file_snapshots (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        conversation_id TEXT,
+        tool_call_id TEXT,
+        path TEXT NOT NULL,
+        operation TEXT NOT NULL,
+        before_content TEXT,
+        created_at TEXT NOT NULL
+      );
+      CREATE INDEX snapshots_by_conversation ON file_snapshots (conversation_id, id);
+      CREATE TABLE kv (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+    `,
+  },
+  {
+    version: 2,
+    sql: `
+      CREATE TABLE workflow (
+        video TEXT NOT NULL,
+        stage TEXT NOT NULL,
+        approved_at TEXT NOT NULL,
+        PRIMARY KEY (video, stage)
+      );
+      CREATE TABLE pending_reviews (
+        path TEXT PRIMARY KEY,
+        baseline TEXT,
+        baseline_exists INTEGER NOT NULL,
+        conversation_id TEXT,
+        created_at TEXT NOT NULL
+      );
+    `,
+  },
+  // The media stage was called "audio" while it held only sound, and "production" for a while after. A video
+  // approved under both names keeps the later approval.
+  { version: 3, sql: renameStage("audio") },
+  { version: 4, sql: renameStage("production") },
+  {
+    version: 5,
+    sql: `
+      CREATE TABLE plans (
+        conversation_id TEXT PRIMARY KEY,
+        body TEXT NOT NULL,
+        updated_at TEXT NOT NULL
+      );
+    `,
+  },
+  {
+    version: 6,
+    sql: `
+      CREATE TABLE tool_decisions (
+        conversation_id TEXT NOT NULL,
+        tool_call_id TEXT NOT NULL,
+        body TEXT NOT NULL,
+        updated_at TEXT NOT NULL,
+        PRIMARY KEY (conversation_id, tool_call_id)
+      );
+    `,
+  },
+  {
+    version: 7,
+    sql: `
+      CREATE TABLE conversation_procedures (
+        conversation_id TEXT PRIMARY KEY,
+        body TEXT NOT NULL,
+        updated_at TEXT NOT NULL
+      );
+    `,
+  },
+];
+
+function renameStage(old: string): string {
+  return `
+    INSERT INTO workflow (video, stage, approved_at)
+      SELECT video, 'media', approved_at FROM workflow WHERE stage = '${old}'
+      ON CONFLICT (video, stage) DO UPDATE SET approved_at = max(approved_at, excluded.approved_at);
+    DELETE FROM workflow WHERE stage = '${old}';
+  `;
+}

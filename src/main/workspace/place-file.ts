@@ -1,0 +1,45 @@
+import fs from "node:fs";
+import path from "node:path";
+import { temporaryFor } from "./write-file.ts";
+
+/** Puts a file's whole content at the path that it is given. */
+export type WriteStep = (destination: string) => void | Promise<void>;
+
+/**
+ * Makes a new file that appears under its name only when it is whole, and answers the name that it got: a
+ * taken one is counted on, "clip-2.mp4", "clip-3.mp4". Nothing is ever replaced.
+ */
+export async function placeFile(wanted: string, write: WriteStep): Promise<string> {
+  const folder = path.dirname(wanted);
+  fs.mkdirSync(folder, { recursive: true });
+  // Where the folder really lies, so that the name can be taken over without copying to another disk.
+  const temporary = temporaryFor(path.join(fs.realpathSync(folder), "file"), path.extname(wanted));
+  fs.mkdirSync(path.dirname(temporary), { recursive: true });
+  try {
+    await write(temporary);
+    // Looking and taking happen in one go: two files that are ready at once can't get the same name.
+    const file = freeName(wanted);
+    fs.renameSync(temporary, file);
+    return file;
+  } catch (error) {
+    fs.rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Copies without holding up anything else; where the disk can, both files share their content at no cost. */
+export const copyFrom =
+  (source: string): WriteStep =>
+  (destination) =>
+    fs.promises.copyFile(source, destination, fs.constants.COPYFILE_FICLONE);
+
+function freeName(wanted: string): string {
+  const dot = path.basename(wanted).lastIndexOf(".");
+  const extension = dot < 0 ? "" : path.basename(wanted).slice(dot);
+  const stem = extension ? wanted.slice(0, -extension.length) : wanted;
+  let candidate = wanted;
+  for (let count = 2; fs.lstatSync(candidate, { throwIfNoEntry: false }); count += 1) {
+    candidate = `${stem}-${count}${extension}`;
+  }
+  return candidate;
+}
