@@ -1,6 +1,7 @@
 import { workspacePath } from "./clip-audio.ts";
 import { hashString, stableJson } from "./hash.ts";
-import { allClipPlacementsFromManifest, mergeClipProps, type VideoManifest } from "./schema/browser.ts";
+import type { VideoManifest } from "./schema/manifest.ts";
+import { allClipPlacementsFromManifest, mergeClipProps } from "./schema/placements.ts";
 import { IMAGE_TIERS, type ImageTier } from "./settings.ts";
 
 /** The clip prop that holds a clip's background effect. */

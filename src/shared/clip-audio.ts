@@ -8,7 +8,9 @@ import {
   preGainFilters,
 } from "./cleanup.ts";
 import { hashString } from "./hash.ts";
-import { allClipPlacementsFromManifest, mergeClipProps, type VideoManifest } from "./schema/browser.ts";
+import type { VideoManifest } from "./schema/manifest.ts";
+import { allClipPlacementsFromManifest, mergeClipProps } from "./schema/placements.ts";
+import { toMilliseconds } from "./times.ts";
 
 /** The clip prop that holds a clip's dials. A clip whose dials are all neutral has none. */
 export const CLIP_AUDIO_PROP = "_audio";
@@ -208,8 +210,6 @@ export interface ProcessedAudioRequest {
 }
 
 export const PROCESSED_PREFIX = ".qx-processed/";
-
-const toMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000;
 
 /** The address of processed sound below the workspace's media address. */
 export function processedAudioUrl(assetBase: string, request: ProcessedAudioRequest): string {
