@@ -1,0 +1,13 @@
+/** From a saved component to what the stage runs: the compiler, and the sessions that follow a video's files. */
+export { type BuildRecord, ComponentCompiler } from "./compiler.ts";
+export { StudioSession } from "./session.ts";
+export {
+  closeStudioSession,
+  diagnosticsFor,
+  liveDiagnostics,
+  openStudioSession,
+  registerStudioSession,
+  reloadStudioSession,
+  reportHang,
+  studioSessionForWindow,
+} from "./sessions.ts";
