@@ -63,3 +63,6 @@ export interface VoiceChoice {
   publicOwnerId?: string;
   alreadyAdded?: boolean;
 }
+
+/** The voice of every new script's narrator. */
+export const DEFAULT_ELEVENLABS_VOICE: VoiceChoice = { voiceId: "21m00Tcm4TlvDq8ikWAM", name: "Rachel" };

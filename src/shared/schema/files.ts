@@ -2,15 +2,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import type { VideoManifest } from "./manifest.ts";
-import {
-  issueLine,
-  legacyManifestErrors,
-  listRequiredAudioAssets,
-  timelineErrors,
-  videoManifestSchema,
-} from "./validation.ts";
-
-export type ManifestCheck = { ok: true; manifest: VideoManifest } | { ok: false; errors: string[] };
+import { checkManifest, listRequiredAudioAssets } from "./validation.ts";
+import type { ManifestCheck } from "./validation.ts";
 
 export function resolveAssetPath({
   manifestPath,
@@ -39,7 +32,16 @@ export function assertAssetsExist({
     .map(({ path, file }) => `Missing asset: ${path} (resolved ${file})`);
 }
 
-/** The whole check of a `video.json`. Each step answers alone: later ones would only repeat its problem. */
+/** The content of a `video.json`, whatever it holds. */
+export function readManifestFile(path: string): { ok: true; raw: unknown } | { ok: false; errors: string[] } {
+  if (!existsSync(path)) return { ok: false, errors: [`File not found: ${path}`] };
+  try {
+    return { ok: true, raw: JSON.parse(readFileSync(path, "utf8")) };
+  } catch (error) {
+    return { ok: false, errors: [`Invalid JSON: ${(error as Error).message}`] };
+  }
+}
+
 export function validateVideoFile({
   manifestPath,
   checkAssets = true,
@@ -47,19 +49,8 @@ export function validateVideoFile({
   manifestPath: string;
   checkAssets?: boolean;
 }): ManifestCheck {
-  if (!existsSync(manifestPath)) return { ok: false, errors: [`File not found: ${manifestPath}`] };
-  let raw: unknown;
-  try {
-    raw = JSON.parse(readFileSync(manifestPath, "utf8"));
-  } catch (error) {
-    return { ok: false, errors: [`Invalid JSON: ${(error as Error).message}`] };
-  }
-  const legacy = legacyManifestErrors(raw);
-  if (legacy.length > 0) return { ok: false, errors: legacy };
-  const parsed = videoManifestSchema.safeParse(raw);
-  if (!parsed.success) return { ok: false, errors: parsed.error.issues.map(issueLine) };
-  const manifest = parsed.data;
-  const errors = timelineErrors(manifest);
-  if (checkAssets) errors.push(...assertAssetsExist({ manifest, manifestPath }));
-  return errors.length > 0 ? { ok: false, errors } : { ok: true, manifest };
+  const read = readManifestFile(manifestPath);
+  if (!read.ok) return read;
+  const missingFiles = (manifest: VideoManifest) => assertAssetsExist({ manifest, manifestPath });
+  return checkManifest(read.raw, checkAssets ? { missingFiles } : {});
 }

@@ -1,7 +1,13 @@
 import { z } from "zod";
 import { isSceneClip } from "./manifest.ts";
 import type { Clip, ComponentClip, SceneClip, Track, VideoFormat, VideoManifest } from "./manifest.ts";
-import { listClips, mergeClipProps, sceneIntrinsicDurationInFrames, walkClips } from "./placements.ts";
+import {
+  listAllClips,
+  listClips,
+  mergeClipProps,
+  sceneIntrinsicDurationInFrames,
+  walkClips,
+} from "./placements.ts";
 
 // Keys that a schema doesn't name are accepted and left out of the result.
 
@@ -55,13 +61,34 @@ export const issueLine = ({ path, message }: { path: PropertyKey[]; message: str
 
 export const NO_CLIP = "At least one track must contain a clip";
 
-/** The rules that hold between clips, each broken one as a message. */
-export function timelineErrors(manifest: VideoManifest): string[] {
-  return [
+export type ManifestCheck = { ok: true; manifest: VideoManifest } | { ok: false; errors: string[] };
+
+/**
+ * Whether the content of a `video.json` can be shown. Each step answers alone: the later ones would only repeat
+ * its problem. `allowEmpty` lets a video pass that has no clip yet; `missingFiles` adds what only the disk tells.
+ */
+export function checkManifest(
+  raw: unknown,
+  {
+    allowEmpty = false,
+    missingFiles = () => [],
+  }: { allowEmpty?: boolean; missingFiles?: (manifest: VideoManifest) => string[] } = {},
+): ManifestCheck {
+  const parsed = videoManifestSchema.safeParse(raw);
+  if (allowEmpty && parsed.success && listAllClips(parsed.data).length === 0) {
+    return { ok: true, manifest: parsed.data };
+  }
+  const legacy = legacyManifestErrors(raw);
+  if (legacy.length > 0) return { ok: false, errors: legacy };
+  if (!parsed.success) return { ok: false, errors: parsed.error.issues.map(issueLine) };
+  const manifest = parsed.data;
+  const errors = [
     ...validateUniqueClipIds(manifest),
     ...validateSceneDurations(manifest),
     ...(listClips(manifest).length > 0 ? [] : [NO_CLIP]),
+    ...missingFiles(manifest),
   ];
+  return errors.length > 0 ? { ok: false, errors } : { ok: true, manifest };
 }
 
 export function validateUniqueClipIds(manifest: VideoManifest): string[] {

@@ -1,0 +1,26 @@
+/** The documents of a workspace's videos: timeline, script, storyboard, brief and references. */
+export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "./brief.ts";
+export { normaliseDetails, parseBrief, serializeBrief, starterBriefBody } from "./brief-text.ts";
+export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
+export { getScript, saveScript, withTranscripts } from "./script.ts";
+export { starterComponents, starterScript, starterVideo } from "./starters.ts";
+export {
+  getStoryboard,
+  normaliseAssets,
+  normaliseScene,
+  normaliseSources,
+  saveStoryboard,
+} from "./storyboard.ts";
+export { saveScenePropsToManifestFile, saveStudioChangesToManifestFile } from "./studio-save.ts";
+export {
+  createVideo,
+  getVideo,
+  listVideos,
+  loadManifest,
+  loadVideoManifest,
+  readDescription,
+  summarise,
+  updateVideoSettings,
+  updateVideoUIState,
+  videoDir,
+} from "./videos.ts";

@@ -1,0 +1,61 @@
+import fs from "node:fs";
+import path from "node:path";
+import { assetKind, extensionOf, REFERENCE_EXTENSIONS } from "../../../shared/workspace.ts";
+import type { AssetEntry } from "../../../shared/workspace.ts";
+import { cleanFileName } from "../imports.ts";
+import { resolveInside, toRel } from "../paths.ts";
+import { copyFrom, placeFile } from "../place-file.ts";
+import type { Workspace } from "../workspace.ts";
+import { folderOf } from "./video-file.ts";
+
+/** The files that a video's brief refers to lie flat in one folder. */
+export const referencesDir = (workspace: Workspace, slug: string) =>
+  folderOf(workspace, "assets/references", slug);
+
+/** Oldest first. */
+export function listReferences(workspace: Workspace, slug: string): AssetEntry[] {
+  return workspace
+    .walk(toRel(workspace.root, referencesDir(workspace, slug)))
+    .map((entry) => ({ ...entry, assetKind: assetKind(entry.name) }))
+    .sort((a, b) => a.updatedAt.localeCompare(b.updatedAt));
+}
+
+/** Takes the file's bytes, or the absolute path of a file to copy; answers the reference's path. */
+export async function addReference(
+  workspace: Workspace,
+  slug: string,
+  fileName: string,
+  source: Uint8Array | string,
+): Promise<string> {
+  const name = cleanFileName(fileName) || "reference.png";
+  if (!REFERENCE_EXTENSIONS.has(extensionOf(name))) {
+    throw new Error("References can be images, PDFs, text or Markdown notes, or short video clips.");
+  }
+  const write =
+    typeof source === "string"
+      ? copyFrom(source)
+      : (destination: string) => fs.promises.writeFile(destination, source);
+  return toRel(workspace.root, await placeFile(path.join(referencesDir(workspace, slug), name), write));
+}
+
+/** Makes a reference of a concept still, which stays where it is. */
+export async function attachConcept(
+  workspace: Workspace,
+  { slug, source }: { slug: string; source: string },
+): Promise<string> {
+  const concepts = folderOf(workspace, "assets/images/concepts", slug);
+  const isConcept = source.replaceAll("\\", "/").startsWith(`assets/images/concepts/${slug}/`);
+  const file = resolveInside(workspace.root, source);
+  if (!isConcept || !file.startsWith(concepts + path.sep)) {
+    throw new Error("That image is not a concept for this video.");
+  }
+  if (!fs.existsSync(file)) throw new Error("That concept image is no longer available.");
+  return addReference(workspace, slug, path.basename(file), file);
+}
+
+export function removeReference(workspace: Workspace, slug: string, rel: string): void {
+  const file = resolveInside(workspace.root, rel);
+  if (path.dirname(file) !== referencesDir(workspace, slug))
+    throw new Error("Not a reference for this video.");
+  fs.rmSync(file, { force: true });
+}

@@ -1,0 +1,48 @@
+import fs from "node:fs";
+import path from "node:path";
+import type { Script, ScriptSection } from "../../../shared/script.ts";
+import { alignmentPathFor, wordsFromAlignment } from "../../../shared/word-timings.ts";
+import { resolveInside } from "../paths.ts";
+import type { Workspace } from "../workspace.ts";
+import { writeJson } from "../write-file.ts";
+import { videoDir } from "./video-file.ts";
+
+const scriptFile = (workspace: Workspace, slug: string) =>
+  path.join(videoDir(workspace, slug), "script.json");
+
+export function getScript(workspace: Workspace, slug: string): Script {
+  const file = scriptFile(workspace, slug);
+  if (!fs.existsSync(file)) return { title: slug, speakers: [], sections: [] };
+  const script: Script = JSON.parse(fs.readFileSync(file, "utf8"));
+  if (!Array.isArray(script?.sections)) throw new Error("script.json has no list of sections.");
+  return withTranscripts(workspace, { slug, script });
+}
+
+/** Fills in the word timings of narration that has only a timing file beside it, and keeps them. */
+export function withTranscripts(
+  workspace: Workspace,
+  { slug, script }: { slug: string; script: Script },
+): Script {
+  const sections = script.sections.map((section) => withTranscript(workspace, section));
+  if (sections.every((section, index) => section === script.sections[index])) return script;
+  const filled = { ...script, sections };
+  saveScript(workspace, slug, filled);
+  return filled;
+}
+
+function withTranscript(workspace: Workspace, section: ScriptSection): ScriptSection {
+  if (!section.audio || section.transcript?.length) return section;
+  const alignment = section.alignment || alignmentPathFor({ audio: section.audio });
+  try {
+    const sidecar = JSON.parse(fs.readFileSync(resolveInside(workspace.root, alignment), "utf8"));
+    const transcript = wordsFromAlignment(sidecar);
+    return transcript.length > 0 ? { ...section, alignment, transcript } : section;
+  } catch {
+    // Without a timing file that can be read the section has no word timings.
+    return section;
+  }
+}
+
+export function saveScript(workspace: Workspace, slug: string, script: Script): void {
+  writeJson(scriptFile(workspace, slug), script);
+}

@@ -1,0 +1,35 @@
+/** `video.json` as it lies on the disk, with keys of its own beside those of the manifest. */
+import fs from "node:fs";
+import path from "node:path";
+import type { Workspace } from "../workspace.ts";
+import { isFolderName, resolveInside } from "../paths.ts";
+import { writeJson } from "../write-file.ts";
+
+export type Json = Record<string, unknown>;
+
+export const asPlainObject = (value: unknown): Json | null =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Json) : null;
+
+/** Guards a slug that a page, a model or another program gave: it names one folder. */
+export function folderOf(workspace: Workspace, parent: string, slug: string): string {
+  const folder = resolveInside(workspace.root, `${parent}/${slug}`);
+  if (!isFolderName(slug)) throw new Error(`"${slug}" is not the name of a video's folder.`);
+  return folder;
+}
+
+export const videoDir = (workspace: Workspace, slug: string) => folderOf(workspace, "videos", slug);
+
+export const videoFile = (workspace: Workspace, slug: string) =>
+  path.join(videoDir(workspace, slug), "video.json");
+
+/** Everything in the file, whether or not it is a manifest that can be shown. */
+export function readVideoFile(file: string): Json {
+  const raw = asPlainObject(JSON.parse(fs.readFileSync(file, "utf8")));
+  if (!raw) throw new Error("video.json must be an object");
+  return raw;
+}
+
+/** Changes some keys of the file and leaves the others, known or not, as they are. */
+export function patchVideoFile(file: string, patch: Json): void {
+  writeJson(file, { ...readVideoFile(file), ...patch });
+}

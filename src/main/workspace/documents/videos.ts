@@ -1,0 +1,187 @@
+import fs from "node:fs";
+import path from "node:path";
+import { DEFAULT_DETAILS } from "../../../shared/brief.ts";
+import { FORMAT_PRESETS, validateFormats } from "../../../shared/formats.ts";
+import {
+  checkManifest,
+  listAllClips,
+  readManifestFile,
+  totalDurationInFrames,
+  trackClipPlacements,
+} from "../../../shared/schema/index.ts";
+import type { ClipPlacement, Track, VideoManifest } from "../../../shared/schema/index.ts";
+import type {
+  CreateVideoInput,
+  VideoClip,
+  VideoDetail,
+  VideoSettingsPatch,
+  VideoSummary,
+  VideoUIState,
+} from "../../../shared/videos.ts";
+import { slugify } from "../../../shared/workspace.ts";
+import { IGNORED_DIRS, LAYOUT, toRel } from "../paths.ts";
+import type { Workspace } from "../workspace.ts";
+import { writeJson } from "../write-file.ts";
+import { starterBriefBody } from "./brief-text.ts";
+import { getBrief, writeBriefFile } from "./brief.ts";
+import { starterScript, starterVideo } from "./starters.ts";
+import { asPlainObject, patchVideoFile, readVideoFile, videoDir, videoFile } from "./video-file.ts";
+import type { Json } from "./video-file.ts";
+
+export { videoDir };
+
+/** Newest first. */
+export function listVideos(workspace: Workspace): VideoSummary[] {
+  const folder = path.join(workspace.root, LAYOUT.videos);
+  if (!fs.existsSync(folder)) return [];
+  return fs
+    .readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && fs.existsSync(path.join(folder, entry.name, "video.json")))
+    .map((entry) => summarise(workspace, entry.name))
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+}
+
+export type LoadedManifest =
+  { manifest: VideoManifest; error?: undefined } | { manifest?: undefined; error: string };
+
+/** The manifest of a `video.json`, or why it can't be shown. Unlike the full check, it lets a new video be empty. */
+export const loadVideoManifest = (file: string): LoadedManifest => readVideo(file).loaded;
+
+export function loadManifest(workspace: Workspace, slug: string): LoadedManifest & { file: string } {
+  const file = videoFile(workspace, slug);
+  return { ...loadVideoManifest(file), file };
+}
+
+/** One look at the file: its manifest, and the raw keys that the manifest leaves out. */
+function readVideo(file: string): { loaded: LoadedManifest; raw: Json } {
+  const read = readManifestFile(file);
+  const checked = read.ok ? checkManifest(read.raw, { allowEmpty: true }) : read;
+  return {
+    loaded: checked.ok ? { manifest: checked.manifest } : { error: checked.errors.join("\n") },
+    raw: (read.ok && asPlainObject(read.raw)) || {},
+  };
+}
+
+const descriptionIn = (raw: Json) => (typeof raw.description === "string" ? raw.description : "");
+
+export const readDescription = (file: string): string => descriptionIn(readVideo(file).raw);
+
+export const summarise = (workspace: Workspace, slug: string): VideoSummary =>
+  inspect(workspace, slug).summary;
+
+function inspect(workspace: Workspace, slug: string) {
+  const file = videoFile(workspace, slug);
+  const { mtime } = fs.statSync(file);
+  const { loaded, raw } = readVideo(file);
+  const { manifest, error } = loaded;
+  const summary: VideoSummary = {
+    slug,
+    manifestPath: toRel(workspace.root, file),
+    updatedAt: mtime.toISOString(),
+    description: descriptionIn(raw),
+    title: manifest?.title ?? slug,
+    fps: manifest?.fps ?? 30,
+    durationInFrames: manifest ? totalDurationInFrames(manifest) : 0,
+    formats: manifest?.formats ?? [],
+    clipCount: manifest ? listAllClips(manifest).length : 0,
+    trackCount: manifest?.tracks.length ?? 0,
+    ...(error !== undefined && { error }),
+  };
+  return { summary, manifest, raw };
+}
+
+export function getVideo(workspace: Workspace, slug: string): VideoDetail {
+  const { summary, manifest, raw } = inspect(workspace, slug);
+  const uiState = asPlainObject(raw.uiState) as VideoUIState | null;
+  return {
+    ...summary,
+    ...(uiState && { uiState }),
+    tracks: (manifest?.tracks ?? []).map((track) => ({
+      id: track.id,
+      title: track.title,
+      clips: trackClipPlacements({ tracks: [track] }).map((placement) =>
+        describeClip(workspace, slug, track, placement),
+      ),
+    })),
+  };
+}
+
+function describeClip(
+  workspace: Workspace,
+  slug: string,
+  track: Track,
+  { clip, from }: ClipPlacement,
+): VideoClip {
+  const componentFile = clip.type === "component" && path.resolve(videoDir(workspace, slug), clip.component);
+  return {
+    id: clip.id,
+    title: clip.title,
+    type: clip.type,
+    ...(componentFile && { component: toRel(workspace.root, componentFile) }),
+    startFrame: from,
+    durationInFrames: clip.durationInFrames,
+    props: clip.props,
+    trackId: track.id,
+    trackTitle: track.title,
+  };
+}
+
+export function createVideo(workspace: Workspace, input: CreateVideoInput): VideoSummary {
+  const title = input.title.trim();
+  const description = input.description.trim();
+  if (!title) throw new Error("A video needs a title.");
+  if (!description) throw new Error("A video needs a description.");
+  const formats = validateFormats(input.formats?.length ? input.formats : [FORMAT_PRESETS[0]]);
+
+  const slug = freeSlug(workspace, title);
+  const folder = videoDir(workspace, slug);
+  // A deleted video of the same name may have left approvals, and reviews whose undo would bring it back.
+  workspace.db.forgetVideo(slug);
+  fs.mkdirSync(folder, { recursive: true });
+  writeJson(path.join(folder, "video.json"), starterVideo({ slug, title, description, formats }));
+  writeJson(path.join(folder, "script.json"), starterScript(title));
+  writeJson(path.join(folder, "storyboard.json"), { scenes: [] });
+  writeBriefFile(workspace, slug, {
+    title,
+    details: { ...DEFAULT_DETAILS },
+    body: starterBriefBody(description),
+  });
+  workspace.writeStarter();
+  return summarise(workspace, slug);
+}
+
+function freeSlug(workspace: Workspace, title: string): string {
+  const slug = slugify(title);
+  // Changes below a folder of an ignored name, such as "out", would never be noticed.
+  const taken = (name: string) => IGNORED_DIRS.has(name) || fs.existsSync(videoDir(workspace, name));
+  if (!taken(slug)) return slug;
+  let n = 2;
+  while (taken(`${slug}-${n}`)) n++;
+  return `${slug}-${n}`;
+}
+
+export function updateVideoSettings(
+  workspace: Workspace,
+  slug: string,
+  patch: VideoSettingsPatch,
+): VideoSummary {
+  const { title, description, formats, fps } = patch;
+  if (title?.trim() === "") throw new Error("A video needs a title.");
+  if (description?.trim() === "") throw new Error("A video needs a description.");
+  const changes = { title, description, formats: formats && validateFormats(formats), fps };
+  patchVideoFile(videoFile(workspace, slug), present(changes));
+  if (title) {
+    const brief = getBrief(workspace, slug);
+    if (brief.title !== title.trim()) writeBriefFile(workspace, slug, { ...brief, title: title.trim() });
+  }
+  return summarise(workspace, slug);
+}
+
+export function updateVideoUIState(workspace: Workspace, slug: string, patch: Partial<VideoUIState>): void {
+  const file = videoFile(workspace, slug);
+  const stored = asPlainObject(readVideoFile(file).uiState);
+  patchVideoFile(file, { uiState: { ...stored, ...present(patch) } });
+}
+
+const present = (patch: object): Json =>
+  Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined));
