@@ -1,0 +1,123 @@
+/**
+ * What pages load by the app's own addresses: a workspace's files (`qx-media:`), the stage and matting pages
+ * (`qx-stage:`), and the stills of a running export (`qx-render:`). Pages read no file in any other way.
+ */
+import path from "node:path";
+import type { Schemes } from "../../platform/contract.ts";
+import { type BackgroundRequest, parseBackgroundUrl } from "../../shared/backgrounds.ts";
+import { type ProcessedAudioRequest, parseProcessedAudio } from "../../shared/clip-audio.ts";
+import { handleMattingIo, readyComposite, requestComposite } from "../background/index.ts";
+import { META_DIR, type Workspace, resolveInside, toRel } from "../workspace/index.ts";
+import { refuse, serveFile } from "./serve-file.ts";
+
+export { serveFile };
+
+export interface ProtocolSources {
+  /** The open workspace of that id; a closed one can't be read. */
+  workspaceById: (id: string) => Workspace | undefined;
+  /** The folder of the stage page, the matting page and all that they load. */
+  stageRoot: string;
+  /** Has a clip's sound processed, and answers the file. Without it, no processed sound plays. */
+  processClipAudio?: (root: string, request: ProcessedAudioRequest) => Promise<string>;
+}
+
+/** The only part of the metadata folder that pages may read: its previews of footage are played there. */
+const READABLE_META = `${META_DIR}/cache/background/`;
+
+/** Token of a running export → its folder of stills. */
+const renderRoots = new Map<string, string>();
+
+export const registerRenderRoot = (token: string, folder: string) => void renderRoots.set(token, folder);
+export const unregisterRenderRoot = (token: string) => void renderRoots.delete(token);
+
+/** Answers all three schemes from now on. */
+export function registerProtocols(schemes: Schemes, sources: ProtocolSources): void {
+  schemes.handle("qx-media", (request) => serveMedia(request, sources));
+  schemes.handle("qx-stage", (request) => serveStage(request, sources.stageRoot));
+  schemes.handle("qx-render", serveRenderStill);
+}
+
+async function serveMedia(request: Request, sources: ProtocolSources): Promise<Response> {
+  const { host, search } = new URL(request.url);
+  const workspace = sources.workspaceById(host);
+  if (!workspace) return refuse(404, "Workspace not open");
+  const pathname = decodedPath(request);
+  if (pathname === null) return refuse(400, "Bad request");
+
+  const audio = parseProcessedAudio(pathname, search);
+  if (audio) {
+    const file = await attempt(() => sources.processClipAudio?.(workspace.root, audio));
+    return file ? serveFile(file, request) : refuse(500, "Couldn't process that audio");
+  }
+
+  const background = parseBackgroundUrl({ pathname, search });
+  try {
+    if (background) {
+      const footage = resolveInside(workspace.root, background.src);
+      return serveFile((await compositeOf(workspace, background)) ?? footage, request);
+    }
+    const file = resolveInside(workspace.root, pathname, { allowMeta: true });
+    // A second look at the folded path: the metadata folder has other spellings on some disks.
+    const readable = toRel(workspace.root, file).startsWith(READABLE_META);
+    return serveFile(readable ? file : resolveInside(workspace.root, pathname), request);
+  } catch {
+    return refuse(403, "Forbidden");
+  }
+}
+
+/** The finished composite. While there is none, it is asked for, and the footage plays as it was filmed. */
+const compositeOf = ({ root, manifest }: Workspace, { src, effect }: BackgroundRequest) =>
+  attempt(() => {
+    const ready = readyComposite(root, src, effect);
+    if (!ready) requestComposite({ root, workspaceId: manifest.id }, src, effect);
+    return ready;
+  });
+
+/** The result, or null when there is none for whatever reason. */
+async function attempt<Result>(job: () => Result | Promise<Result>): Promise<Result | null> {
+  try {
+    return await job();
+  } catch {
+    return null;
+  }
+}
+
+async function serveStage(request: Request, root: string): Promise<Response> {
+  const pathname = decodedPath(request);
+  if (pathname === null) return refuse(400, "Bad request");
+  const answer = await handleMattingIo(request, pathname);
+  if (answer) return answer;
+  const name = pathname.replace(/^\/+/, "");
+  const file = strictlyInside(root, name === "" || name === "stage.html" ? "index.html" : name);
+  return file ? serveFile(file, request, isolation(name)) : refuse(403, "Forbidden");
+}
+
+function serveRenderStill(request: Request): Response {
+  const root = renderRoots.get(new URL(request.url).host);
+  if (!root) return refuse(404, "Not found");
+  const pathname = decodedPath(request);
+  if (pathname === null) return refuse(400, "Bad request");
+  const file = strictlyInside(root, pathname.replace(/^\/+/, ""));
+  return file ? serveFile(file, request) : refuse(403, "Forbidden");
+}
+
+/** Threads that share memory, which the matting page needs, are given to isolated pages only. */
+function isolation(name: string): Record<string, string> {
+  const embedder = { "Cross-Origin-Embedder-Policy": "require-corp" };
+  if (name === "matting.html") return { "Cross-Origin-Opener-Policy": "same-origin", ...embedder };
+  return /\.(?:m?js|wasm)$/.test(name) ? embedder : {};
+}
+
+/** Null when the address has a stray "%". */
+function decodedPath(request: Request): string | null {
+  try {
+    return decodeURIComponent(new URL(request.url).pathname);
+  } catch {
+    return null;
+  }
+}
+
+function strictlyInside(root: string, name: string): string | null {
+  const file = path.resolve(root, name);
+  return file.startsWith(path.resolve(root) + path.sep) ? file : null;
+}
