@@ -133,7 +133,8 @@ export class WorkspaceDb {
 
   /** By the id of the tool call. */
   toolDecisions(conversationId: string): Record<string, ToolDecision> {
-    const sql = "SELECT tool_call_id AS id, body FROM tool_decisions WHERE conversation_id = ? ORDER BY rowid";
+    const sql =
+      "SELECT tool_call_id AS id, body FROM tool_decisions WHERE conversation_id = ? ORDER BY rowid";
     return Object.fromEntries(
       this.all<{ id: string; body: string }>(sql, conversationId)
         .map((row) => [row.id, parsed(row.body) as ToolDecision] as const)
@@ -154,7 +155,9 @@ export class WorkspaceDb {
 
   /** Ids of the procedures that the conversation follows, oldest first. */
   activeProcedures(conversationId: string): string[] {
-    const ids = parsed(this.text("SELECT body FROM conversation_procedures WHERE conversation_id = ?", conversationId));
+    const ids = parsed(
+      this.text("SELECT body FROM conversation_procedures WHERE conversation_id = ?", conversationId),
+    );
     return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
   }
 
@@ -169,7 +172,9 @@ export class WorkspaceDb {
   }
 
   getPlan(conversationId: string): Plan | null {
-    return parsed(this.text("SELECT body FROM plans WHERE conversation_id = ?", conversationId)) as Plan | null;
+    return parsed(
+      this.text("SELECT body FROM plans WHERE conversation_id = ?", conversationId),
+    ) as Plan | null;
   }
 
   savePlan(plan: Plan): void {
@@ -191,7 +196,9 @@ export class WorkspaceDb {
   /** Stage → time of its approval. */
   approvals(video: string): Partial<Record<StageId, string>> {
     const sql = "SELECT stage, approved_at AS at FROM workflow WHERE video = ?";
-    return Object.fromEntries(this.all<{ stage: string; at: string }>(sql, video).map((row) => [row.stage, row.at]));
+    return Object.fromEntries(
+      this.all<{ stage: string; at: string }>(sql, video).map((row) => [row.stage, row.at]),
+    );
   }
 
   approve(video: string, stage: StageId): void {
@@ -205,7 +212,11 @@ export class WorkspaceDb {
   }
 
   /** Opens a review of the file, unless one is open: what the first change found is what undoing restores. */
-  ensureReviewBaseline(review: { path: string; baseline: string | null; conversationId: string | null }): void {
+  ensureReviewBaseline(review: {
+    path: string;
+    baseline: string | null;
+    conversationId: string | null;
+  }): void {
     this.run(
       `INSERT INTO pending_reviews (path, baseline, baseline_exists, conversation_id, created_at)
        VALUES (?, ?, ?, ?, ?) ON CONFLICT (path) DO NOTHING`,
@@ -228,7 +239,8 @@ export class WorkspaceDb {
   }
 
   getReview(file: string): Pick<ReviewRow, "baseline" | "baselineExists"> | null {
-    const sql = "SELECT coalesce(baseline, '') AS baseline, baseline_exists AS found FROM pending_reviews WHERE path = ?";
+    const sql =
+      "SELECT coalesce(baseline, '') AS baseline, baseline_exists AS found FROM pending_reviews WHERE path = ?";
     const [row] = this.all<{ baseline: string; found: number }>(sql, file);
     return row ? { baseline: row.baseline, baselineExists: row.found === 1 } : null;
   }
@@ -259,7 +271,8 @@ export class WorkspaceDb {
   }
 
   setValue(key: string, value: string): void {
-    const sql = "INSERT INTO kv (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value";
+    const sql =
+      "INSERT INTO kv (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value";
     this.run(sql, key, value);
   }
 
@@ -284,7 +297,10 @@ export class WorkspaceDb {
 
   private all<Row extends object>(sql: string, ...values: SQLInputValue[]): Row[] {
     // Rows come without a prototype; copies are ordinary objects.
-    return this.db.prepare(sql).all(...values).map((row) => ({ ...row }) as Row);
+    return this.db
+      .prepare(sql)
+      .all(...values)
+      .map((row) => ({ ...row }) as Row);
   }
 
   /** The one `body` that a query finds. */

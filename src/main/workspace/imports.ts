@@ -20,7 +20,9 @@ export async function placeAsset(root: string, { fileName, kind, write }: NewAss
 export async function importAssets(root: string, sources: readonly string[]): Promise<AssetEntry[]> {
   const assets: AssetEntry[] = [];
   for (const source of sources) {
-    assets.push(await placeAsset(root, { fileName: source, kind: mediaKind(source), write: copyFrom(source) }));
+    assets.push(
+      await placeAsset(root, { fileName: source, kind: mediaKind(source), write: copyFrom(source) }),
+    );
   }
   return assets;
 }

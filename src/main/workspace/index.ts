@@ -1,9 +1,21 @@
-/** The open workspace: its folder, its database, the documents of its videos and their stages. */
-export { appState } from "./app-state.ts";
-export { WorkspaceDb, deriveTitle, type ReviewRow } from "./database.ts";
+/** The open workspace: its folder, its database, the documents of its videos and their stages; and the app's own state. */
+export { AppState, appState, pathExists, type AcceptedTerms, type PendingUpdate } from "./app-state.ts";
+export { deriveTitle, WorkspaceDb, type FileOperation, type ReviewRow } from "./database.ts";
 export * from "./documents/index.ts";
+export { cleanFileName, type NewAsset } from "./imports.ts";
 export { installWriteTracking, note, wroteRecently } from "./own-writes.ts";
-export { IGNORED_DIRS, LAYOUT, META_DIR, existsInside, isFolderName, resolveInside, toRel } from "./paths.ts";
+export {
+  existsInside,
+  IGNORED_DIRS,
+  isFolderName,
+  isMetaName,
+  LAYOUT,
+  MEDIA_FOLDERS,
+  META_DIR,
+  resolveInside,
+  toRel,
+} from "./paths.ts";
+export { copyFrom, placeFile, type WriteStep } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";
 export { writeFile, writeJson } from "./write-file.ts";

@@ -15,7 +15,13 @@ export const MEDIA_FOLDERS: Readonly<Record<MediaKind, string>> = {
 };
 
 /** Changes below these names are not reported, and listings skip them. */
-export const IGNORED_DIRS: ReadonlySet<string> = new Set([".git", "node_modules", "out", ".DS_Store", META_DIR]);
+export const IGNORED_DIRS: ReadonlySet<string> = new Set([
+  ".git",
+  "node_modules",
+  "out",
+  ".DS_Store",
+  META_DIR,
+]);
 
 /**
  * The guard of every path that comes from a page, a model or another program: answers where a path relative

@@ -63,7 +63,9 @@ export class Workspace {
       throw new Error(`Folder not found: ${root}`);
     }
     if (!Workspace.isWorkspace(root)) {
-      return Workspace.init(root, { withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")) });
+      return Workspace.init(root, {
+        withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")),
+      });
     }
     const workspace = new Workspace(root, readManifest(root));
     workspace.ensureLayout();

@@ -20,7 +20,8 @@ export function writeFile(file: string, data: string | Uint8Array): void {
 }
 
 /** Writes a workspace's JSON file as all of them are kept: indented by two blanks, no line break at the end. */
-export const writeJson = (file: string, value: unknown): void => writeFile(file, JSON.stringify(value, null, 2));
+export const writeJson = (file: string, value: unknown): void =>
+  writeFile(file, JSON.stringify(value, null, 2));
 
 const PART = ".part-";
 
@@ -70,7 +71,8 @@ function realPath(file: string): string {
 }
 
 /** Of a real path, only a link to something missing is one; writing through it creates what it names. */
-const isLink = (file: string): boolean => fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+const isLink = (file: string): boolean =>
+  fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 
 const LEFT_BEHIND_MS = 60 * 60 * 1000;
 
