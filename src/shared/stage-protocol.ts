@@ -162,6 +162,11 @@ export interface StageApi {
   waitForReady(timeoutMs?: number): Promise<void>;
   collectAudioClips(): RenderAudioClip[];
   collectVideoClips(): RenderVideoClip[];
+  /**
+   * Frames at which sequences inside the components begin that haven't been drawn yet. Whoever collects sounds
+   * and footage has to visit these as well.
+   */
+  laterStarts(): number[];
   /** Every distinct problem since the page loaded. */
   errors(): StageError[];
 }

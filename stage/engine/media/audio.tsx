@@ -1,0 +1,95 @@
+import { useEffect, useRef } from "react";
+import {
+  useAbsoluteFrame,
+  useCurrentFrame,
+  usePlayback,
+  useSceneId,
+  useSequenceDuration,
+  useVideoConfig,
+} from "../core/frame.tsx";
+import { follow, type Tolerance } from "./follow.ts";
+import { getAudioRegistry } from "./registry.ts";
+import { loadedAddress, recordedAddress } from "./source.ts";
+import { useElementId, useRegistered } from "./use-registered.ts";
+import { buildVolumePerFrame, volumeAt, type Volume } from "./volume.ts";
+
+export interface AudioProps {
+  /** `staticFile("assets/audio/music.mp3")` */
+  src: string;
+  /** Frames after the start of the enclosing sequence at which the sound begins. */
+  startFromFrame?: number | undefined;
+  durationInFrames?: number | undefined;
+  loop?: boolean | undefined;
+  /** 1 by default; a function is asked for each frame of the sound. */
+  volume?: Volume | undefined;
+}
+
+/** A sound of the video. It is heard in the preview and mixed into the export. */
+export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false, volume = 1 }: AudioProps) {
+  const frame = useCurrentFrame();
+  const start = useAbsoluteFrame() - frame + startFromFrame;
+  const sequenceDuration = useSequenceDuration();
+  const sceneId = useSceneId();
+  const { fps, durationInFrames: totalFrames } = useVideoConfig();
+  const { playing, muted } = usePlayback();
+
+  const id = useElementId("audio");
+  const remaining =
+    sequenceDuration === undefined ? undefined : Math.max(1, sequenceDuration - startFromFrame);
+  const length = durationInFrames ?? remaining;
+  useRegistered(getAudioRegistry(), id, {
+    id,
+    src: recordedAddress(src),
+    startFromFrame: start,
+    ...(length !== undefined && { durationInFrames: length }),
+    loop,
+    ...(sceneId !== null && { sceneId }),
+    get volumePerFrame() {
+      return buildVolumePerFrame({ totalFrames, startFromFrame: start, durationInFrames: length, volume });
+    },
+  });
+
+  if (!playing && muted) return null;
+  const soundFrame = frame - startFromFrame;
+  return (
+    <AudioElementPlayer
+      src={loadedAddress(src)}
+      time={Math.max(0, soundFrame) / fps}
+      playing={playing && soundFrame >= 0}
+      muted={muted}
+      loop={loop}
+      volume={Math.min(1, Math.max(0, volumeAt(volume, Math.max(0, soundFrame))))}
+    />
+  );
+}
+
+const TOLERANCE: Tolerance = { playing: 0.45, paused: 0.05 };
+
+interface AudioElementPlayerProps {
+  src: string;
+  time: number;
+  playing: boolean;
+  muted: boolean;
+  loop: boolean;
+  volume: number;
+}
+
+function AudioElementPlayer({ src, time, playing, muted, loop, volume }: AudioElementPlayerProps) {
+  const player = useRef<HTMLAudioElement>(null);
+  const sync = () => follow(player.current!, { time, playing, loop }, TOLERANCE);
+  useEffect(() => {
+    player.current!.volume = volume;
+  }, [volume]);
+  useEffect(sync);
+  return (
+    <audio
+      ref={player}
+      src={src}
+      muted={muted}
+      loop={loop}
+      preload="auto"
+      style={{ display: "none" }}
+      onLoadedMetadata={sync}
+    />
+  );
+}

@@ -1,0 +1,15 @@
+import type { ComponentProps } from "react";
+import { useHeldImage } from "./held-image.ts";
+import { loadedAddress } from "./source.ts";
+
+export interface ImgProps extends Omit<ComponentProps<"img">, "src" | "ref"> {
+  /** `staticFile("assets/images/logo.png")` */
+  src: string;
+}
+
+/** An image that no frame is captured without. */
+export function Img({ src, alt = "", ...attributes }: ImgProps) {
+  const address = loadedAddress(src);
+  const image = useHeldImage(`Img:${src}`, address);
+  return <img {...attributes} ref={image} src={address} alt={alt} loading="eager" decoding="sync" />;
+}

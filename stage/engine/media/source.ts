@@ -1,0 +1,34 @@
+import { loadable, ownAddress } from "../../../src/shared/addresses.ts";
+
+interface PageGlobals {
+  /** Base of the open workspace's files, in the form that elements and styles load. */
+  __STORYBOARD_ASSET_BASE__?: string;
+}
+
+const page = (): PageGlobals => (typeof window === "undefined" ? {} : (window as PageGlobals));
+
+/** Where the workspace's files are, as the app addresses it: "qx-media://<workspace id>/". */
+export function setAssetBase(base: string): void {
+  page().__STORYBOARD_ASSET_BASE__ = loadable(base);
+}
+
+export const assetBase = (): string => page().__STORYBOARD_ASSET_BASE__ ?? "";
+
+/**
+ * The address of a file of the workspace: `staticFile("assets/images/logo.png")`. It also works in CSS, for
+ * fonts and in plain elements.
+ */
+export function staticFile(path: string): string {
+  const base = assetBase() || "/";
+  // A "#" would start a fragment, and a "%" that escapes nothing makes an address invalid.
+  const file = path.replace(/^\//, "").replace(/#|%(?![\da-f]{2})/gi, encodeURIComponent);
+  return `${base.endsWith("/") ? base : `${base}/`}${file}`;
+}
+
+/** What an element loads for a component's `src`: a plain path is one of the workspace. */
+export function loadedAddress(src: string): string {
+  return /^[a-z][a-z\d+.-]*:/i.test(src) ? loadable(src) : staticFile(src);
+}
+
+/** What records hold for a component's `src`: never the form that only this page can load. */
+export const recordedAddress = (src: string): string => ownAddress(src);

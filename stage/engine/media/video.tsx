@@ -1,0 +1,178 @@
+import { useLayoutEffect, useRef, type CSSProperties } from "react";
+import {
+  useAbsoluteFrame,
+  useCurrentFrame,
+  usePlayback,
+  useSceneId,
+  useSequenceDuration,
+  useVideoConfig,
+} from "../core/frame.tsx";
+import { continueRender, delayRender } from "../core/readiness.ts";
+import { follow, type Tolerance } from "./follow.ts";
+import {
+  effectiveVideoEndAtSeconds,
+  mediaTimeForFrame,
+  videoClipCacheKey,
+  videoClipDurationInFrames,
+} from "./footage-time.ts";
+import { useHeldImage } from "./held-image.ts";
+import { getAudioRegistry, getVideoRegistry, videoFrames } from "./registry.ts";
+import { loadedAddress, recordedAddress } from "./source.ts";
+import { useElementId, useRegistered } from "./use-registered.ts";
+import { buildVolumePerFrame } from "./volume.ts";
+
+export interface VideoProps {
+  /** `staticFile("assets/video/interview.mp4")` */
+  src: string;
+  /** Second of the file at which the footage starts. */
+  startFrom?: number | undefined;
+  /** Second of the file at which it ends; without it the footage lasts as long as its sequence. */
+  endAt?: number | undefined;
+  style?: CSSProperties | undefined;
+  className?: string | undefined;
+  muted?: boolean | undefined;
+  volume?: number | undefined;
+  playbackRate?: number | undefined;
+  /** How the footage fills its box; "cover" by default. */
+  objectFit?: CSSProperties["objectFit"];
+}
+
+/** Which stretch of its file a piece of footage shows, and where it is in it. */
+export function useFootage({ startFrom = 0, endAt, playbackRate = 1 }: VideoProps) {
+  const localFrame = useCurrentFrame();
+  const startFromFrame = useAbsoluteFrame() - localFrame;
+  const sequenceDuration = useSequenceDuration();
+  const { fps, durationInFrames: totalFrames } = useVideoConfig();
+  const footage = { startFromSeconds: startFrom, endAtSeconds: endAt, fps, playbackRate };
+  const clipDurationInFrames = videoClipDurationInFrames({
+    ...footage,
+    sequenceDurationInFrames: sequenceDuration ?? Math.max(1, totalFrames - startFromFrame),
+  });
+  const endAtSeconds = effectiveVideoEndAtSeconds({ ...footage, clipDurationInFrames });
+  const time = mediaTimeForFrame({ ...footage, endAtSeconds, localFrame });
+  return { localFrame, startFromFrame, clipDurationInFrames, endAtSeconds, time, fps, totalFrames };
+}
+
+/** Footage fills its box unless its own style says otherwise. */
+export const footageStyle = ({ objectFit = "cover", style }: VideoProps): CSSProperties => ({
+  width: "100%",
+  height: "100%",
+  objectFit,
+  display: "block",
+  ...style,
+});
+
+/** Footage, with its sound. */
+export function Video(props: VideoProps) {
+  const { startFrom = 0, muted = false, volume = 1, playbackRate = 1, className } = props;
+  const footage = useFootage(props);
+  const { startFromFrame, clipDurationInFrames, endAtSeconds, fps, totalFrames } = footage;
+  const sceneId = useSceneId();
+  const playback = usePlayback();
+
+  const id = useElementId("video");
+  const src = recordedAddress(props.src);
+  useRegistered(getVideoRegistry(), id, {
+    id,
+    src,
+    startFromSeconds: startFrom,
+    endAtSeconds,
+    startFromFrame,
+    playbackRate,
+    muted,
+    volume,
+  });
+  const soundId = `video-audio:${id}`;
+  const sound = {
+    id: soundId,
+    src,
+    startFromFrame,
+    durationInFrames: clipDurationInFrames,
+    loop: false,
+    ...(sceneId !== null && { sceneId }),
+    get volumePerFrame() {
+      return buildVolumePerFrame({
+        totalFrames,
+        startFromFrame,
+        durationInFrames: clipDurationInFrames,
+        volume,
+      });
+    },
+    mediaStartSeconds: startFrom,
+    mediaEndSeconds: endAtSeconds,
+  };
+  useRegistered(getAudioRegistry(), soundId, muted ? null : sound);
+
+  const look = { className, style: footageStyle(props) };
+  const key = videoClipCacheKey({ src, startFromSeconds: startFrom, endAtSeconds, fps, playbackRate });
+  const stills = videoFrames()[key];
+  if (stills) {
+    const still = Math.min(Math.max(0, footage.localFrame), stills.frameCount - 1);
+    const name = `frame-${String(still).padStart(6, "0")}.jpg`;
+    return <ExtractedFrameImage {...look} src={loadedAddress(`${stills.basePath}/${name}`)} />;
+  }
+  return (
+    <Html5VideoFrame
+      {...look}
+      src={loadedAddress(props.src)}
+      time={footage.time}
+      muted={muted || playback.muted}
+      playing={playback.playing && !muted}
+    />
+  );
+}
+
+interface Look {
+  className: string | undefined;
+  style: CSSProperties;
+}
+
+function ExtractedFrameImage({ src, ...look }: Look & { src: string }) {
+  const image = useHeldImage(`VideoFrame:${src}`, src);
+  return <img {...look} ref={image} src={src} alt="" decoding="sync" />;
+}
+
+const TOLERANCE: Tolerance = { playing: 0.45, paused: 0 };
+
+/** A player that stands at the exact time before the frame is captured. */
+function Html5VideoFrame({
+  src,
+  time,
+  muted,
+  playing,
+  ...look
+}: Look & { src: string; time: number; muted: boolean; playing: boolean }) {
+  const player = useRef<HTMLVideoElement>(null);
+  useLayoutEffect(() => {
+    const handle = delayRender(`Html5Video:${src}:${time.toFixed(4)}`);
+    const attempt = new AbortController();
+    const release = () => {
+      attempt.abort();
+      continueRender(handle);
+    };
+    void showTime(player.current!, time, playing, attempt.signal).then(release, release);
+    return release;
+  }, [src, time, playing]);
+  return <video {...look} ref={player} src={src} muted={muted} playsInline preload="auto" />;
+}
+
+async function showTime(player: HTMLVideoElement, time: number, playing: boolean, signal: AbortSignal) {
+  if (player.readyState < HTMLMediaElement.HAVE_METADATA) await heard(player, "loadedmetadata", signal);
+  if (signal.aborted) return;
+  if (playing) return follow(player, { time, playing }, TOLERANCE);
+  player.pause();
+  const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
+  player.currentTime = time;
+  await heard(player, "seeked", signal);
+  // The sought picture reaches the page a moment after the event, or not at all when it was there already.
+  await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);
+}
+
+/** Resolves on an event of the player; rejects when the player fails or the wait is over. */
+function heard(player: HTMLVideoElement, event: string, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    player.addEventListener(event, () => resolve(), { once: true, signal });
+    player.addEventListener("error", reject, { once: true, signal });
+    signal.addEventListener("abort", reject);
+  });
+}

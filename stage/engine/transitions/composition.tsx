@@ -1,0 +1,137 @@
+import type { ComponentType } from "react";
+import {
+  isComponentClip,
+  isSceneClip,
+  type Clip,
+  type ComponentClip,
+  type SceneClip,
+  type Track,
+  type VideoManifest,
+} from "../../../src/shared/schema/manifest.ts";
+import { mergeClipProps } from "../../../src/shared/schema/placements.ts";
+import { SceneProvider } from "../core/frame.tsx";
+import { AbsoluteFill, Sequence } from "../core/layout.tsx";
+import { computeClipPlacements } from "./placements.ts";
+
+/** From a clip's `component` text to what draws it. */
+export type Components = Record<string, ComponentType<Record<string, unknown>>>;
+
+/** Clip id to props that are laid over the clip's own. */
+export type PropOverrides = Record<string, Record<string, unknown>>;
+
+interface Surroundings {
+  components: Components;
+  /** The scenes around the clips, outermost first; their props reach every clip inside. */
+  ancestors?: SceneClip[] | undefined;
+}
+
+export interface TransitionSeriesProps extends Surroundings {
+  clips?: Clip[] | undefined;
+  /** Read when `clips` is absent. */
+  scenes?: Clip[] | undefined;
+  propOverrides?: PropOverrides | undefined;
+}
+
+const NO_ANCESTORS: SceneClip[] = [];
+
+/** One track: its clips one after another, with their gaps. */
+export function TransitionSeries({
+  scenes = [],
+  clips = scenes,
+  components,
+  ancestors = NO_ANCESTORS,
+  propOverrides,
+}: TransitionSeriesProps) {
+  return (
+    <AbsoluteFill>
+      {computeClipPlacements(clips).map(({ clip, from, durationInFrames }) => {
+        const override = propOverrides?.[clip.id];
+        const within = { components, ancestors };
+        return (
+          <Sequence key={clip.id} from={from} durationInFrames={durationInFrames} name={clip.title}>
+            <SceneProvider sceneId={clip.id}>
+              {isSceneClip(clip) && (
+                <SceneClipView
+                  {...within}
+                  scene={override ? { ...clip, props: { ...clip.props, ...override } } : clip}
+                  propOverrides={propOverrides}
+                />
+              )}
+              {isComponentClip(clip) && <ComponentClipView {...within} clip={clip} override={override} />}
+            </SceneProvider>
+          </Sequence>
+        );
+      })}
+    </AbsoluteFill>
+  );
+}
+
+function SceneClipView({
+  scene,
+  ancestors = NO_ANCESTORS,
+  ...series
+}: Surroundings & { scene: SceneClip; propOverrides: PropOverrides | undefined }) {
+  const inside = [...ancestors, scene];
+  return (
+    <AbsoluteFill>
+      {withKeys(scene.tracks).map(({ key, track }) => (
+        <TransitionSeries key={key} {...series} clips={track.clips} ancestors={inside} />
+      ))}
+    </AbsoluteFill>
+  );
+}
+
+/** A clip's component over the whole frame, with its merged props. */
+export function ComponentClipView({
+  clip,
+  components,
+  ancestors = NO_ANCESTORS,
+  override,
+}: Surroundings & { clip: ComponentClip; override: Record<string, unknown> | undefined }) {
+  const Component = components[clip.component];
+  if (!Component) throw new Error(`Missing component for path "${clip.component}" (clip ${clip.id})`);
+  return (
+    <AbsoluteFill>
+      <Component {...mergeClipProps({ ancestors, clip, ...(override && { override }) })} />
+    </AbsoluteFill>
+  );
+}
+
+export interface CompositionFromManifestProps extends Surroundings {
+  manifest: VideoManifest;
+  scenePropOverrides?: PropOverrides | undefined;
+}
+
+/** A video's tracks over black, each one drawn over those before it. */
+export function CompositionFromManifest({
+  manifest,
+  components,
+  scenePropOverrides,
+  ancestors,
+}: CompositionFromManifestProps) {
+  return (
+    <AbsoluteFill style={BLACK}>
+      {withKeys(manifest.tracks).map(({ key, track }) => (
+        <TransitionSeries
+          key={key}
+          clips={track.clips}
+          components={components}
+          ancestors={ancestors}
+          propOverrides={scenePropOverrides}
+        />
+      ))}
+    </AbsoluteFill>
+  );
+}
+
+const BLACK = { backgroundColor: "#000" };
+
+/** Two tracks may share an id; the second of them is told apart by its turn. */
+function withKeys(tracks: Track[]): { key: string; track: Track }[] {
+  const turns = new Map<string, number>();
+  return tracks.map((track) => {
+    const turn = turns.get(track.id) ?? 0;
+    turns.set(track.id, turn + 1);
+    return { key: turn === 0 ? track.id : `${track.id}/${turn}`, track };
+  });
+}

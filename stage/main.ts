@@ -1,0 +1,26 @@
+import "./stage.css";
+import { listenToHost } from "./host.ts";
+import { queueMessage } from "./messages.ts";
+import { installModuleRegistry } from "./modules/load.ts";
+import { renderApi } from "./render-api.ts";
+import { describeThrown, reportStageError } from "./reports.ts";
+import { RENDER_MODE, state } from "./state.ts";
+import { openDrawingRoot } from "./view/draw.tsx";
+
+openDrawingRoot(document.getElementById("root")!);
+installModuleRegistry();
+
+window.addEventListener("error", ({ message, error }) =>
+  reportStageError({
+    kind: "async",
+    ...(error instanceof Error && describeThrown(error)),
+    message: message || "Script error",
+    frame: state.frame,
+  }),
+);
+window.addEventListener("unhandledrejection", ({ reason }) =>
+  reportStageError({ kind: "async", ...describeThrown(reason), frame: state.frame }),
+);
+
+if (RENDER_MODE) Object.assign(window, { __STORYBOARD__: renderApi });
+else listenToHost(queueMessage);

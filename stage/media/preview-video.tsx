@@ -1,0 +1,71 @@
+import { useEffect, useRef } from "react";
+import { usePlayback } from "../engine/core/index.ts";
+import { follow } from "../engine/media/follow.ts";
+import type { VideoProps } from "../engine/media/index.ts";
+import { loadedAddress } from "../engine/media/source.ts";
+import { useElementId } from "../engine/media/use-registered.ts";
+import { footageStyle, useFootage } from "../engine/media/video.tsx";
+import { bufferingTracker } from "../view/buffering.ts";
+
+const TELLING_EVENTS = [
+  "waiting",
+  "seeking",
+  "seeked",
+  "canplay",
+  "canplaythrough",
+  "playing",
+  "loadeddata",
+  "loadedmetadata",
+  "error",
+  "stalled",
+];
+
+/** Footage that plays by itself and is only sent elsewhere when it has drifted away from the video's frame. */
+export function PreviewVideo(props: VideoProps) {
+  const { className, muted = false, volume = 1, playbackRate = 1 } = props;
+  const { time, endAtSeconds, fps } = useFootage(props);
+  const playback = usePlayback();
+  const atEnd = time >= endAtSeconds - 1 / fps;
+  const playing = playback.playing && !atEnd;
+
+  const id = useElementId("preview-video");
+  const player = useRef<HTMLVideoElement>(null);
+  const sync = () => {
+    bufferingTracker.track(id, player.current!, atEnd);
+    follow(player.current!, { time, playing }, { playing: 0.25, paused: 0.5 / fps });
+  };
+  const latestSync = useRef(sync);
+  useEffect(() => {
+    latestSync.current = sync;
+    sync();
+  });
+
+  const src = loadedAddress(props.src);
+  useEffect(() => {
+    const video = player.current!;
+    const listener = () => latestSync.current();
+    for (const event of TELLING_EVENTS) video.addEventListener(event, listener);
+    return () => {
+      for (const event of TELLING_EVENTS) video.removeEventListener(event, listener);
+      bufferingTracker.forget(id);
+    };
+  }, [id]);
+  useEffect(() => {
+    const video = player.current!;
+    video.volume = Math.min(1, Math.max(0, volume));
+    // Loading another file goes back to the default rate.
+    video.defaultPlaybackRate = video.playbackRate = playbackRate;
+  }, [volume, playbackRate]);
+
+  return (
+    <video
+      ref={player}
+      src={src}
+      className={className}
+      style={footageStyle(props)}
+      muted={muted || playback.muted}
+      playsInline
+      preload="auto"
+    />
+  );
+}

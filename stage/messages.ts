@@ -1,0 +1,78 @@
+import type { HostMessage, LoadMessage, UpdateMessage } from "../src/shared/stage-protocol.ts";
+import { forgetStarts } from "./engine/core/starts.ts";
+import { setAssetBase } from "./engine/media/source.ts";
+import { post } from "./host.ts";
+import { keepUnchanged } from "./keep-unchanged.ts";
+import { loadModules } from "./modules/load.ts";
+import { describeThrown, reportFrame, reportPreviewStatus, reportStageError } from "./reports.ts";
+import { state } from "./state.ts";
+import { draw } from "./view/draw.tsx";
+import { pause, play } from "./view/playback.ts";
+
+let last: Promise<void> = Promise.resolve();
+
+/** Handles messages one after another, each when the one before has finished, also loading its modules. */
+export function queueMessage(message: HostMessage): void {
+  last = last
+    .then(() => handle(message))
+    .catch((thrown) => reportStageError({ kind: "async", ...describeThrown(thrown) }));
+}
+
+async function handle(message: HostMessage): Promise<void> {
+  switch (message.type) {
+    case "play":
+      return play();
+    case "pause":
+      return pause();
+    case "setTheme":
+      document.documentElement.dataset.theme = message.dark ? "dark" : "light";
+      return;
+    case "load":
+      await load(message);
+      break;
+    case "update":
+      await update(message);
+      break;
+    case "view":
+      state.view = keepUnchanged(state.view, message.view);
+      break;
+    case "seek":
+      state.frame = Math.max(0, Math.round(message.frame));
+      break;
+    case "setMuted":
+      state.muted = message.muted;
+      break;
+    case "setLoop":
+      state.loop = message.loop;
+      break;
+  }
+  draw();
+  reportFrame();
+  reportPreviewStatus();
+}
+
+/** The new state takes its place all at once, when its modules are there. */
+export async function load(message: LoadMessage): Promise<void> {
+  post({ type: "previewStatus", state: "loading", message: "Preparing preview…" });
+  setAssetBase(message.assetBase);
+  const loaded = await loadModules(new Map(), message.modules, new Set(message.disabledModules));
+  forgetStarts();
+  const { manifest, componentMap, view, frame, assetVersion, backgrounds = {} } = message;
+  const transparentIsolation = message.transparentIsolation === true;
+  Object.assign(state, { manifest, componentMap, view, frame, assetVersion, backgrounds, loaded });
+  state.transparentIsolation = transparentIsolation;
+}
+
+async function update(message: UpdateMessage): Promise<void> {
+  const { manifest, componentMap, modules = [], removedModules = [], assetVersion, backgrounds } = message;
+  if (manifest || componentMap || message.modules || message.removedModules) {
+    post({ type: "previewStatus", state: "loading", message: "Updating preview…" });
+  }
+  const kept = new Map(state.loaded);
+  for (const id of removedModules) kept.delete(id);
+  if (modules.length > 0 || kept.size !== state.loaded.size) state.loaded = await loadModules(kept, modules);
+  if (manifest) state.manifest = keepUnchanged(state.manifest, manifest);
+  if (componentMap) state.componentMap = keepUnchanged(state.componentMap, componentMap);
+  if (backgrounds) state.backgrounds = keepUnchanged(state.backgrounds, backgrounds);
+  if (assetVersion) state.assetVersion = assetVersion;
+}

@@ -1,0 +1,53 @@
+import { isComponentClip } from "../src/shared/schema/manifest.ts";
+import { listAllClips } from "../src/shared/schema/placements.ts";
+import type { StageError } from "../src/shared/stage-protocol.ts";
+import { componentPositions } from "../src/shared/studio.ts";
+import { post } from "./host.ts";
+import { currentDuration, RENDER_MODE, state } from "./state.ts";
+
+/** Tells where playback stands. A frame past the end of what is shown becomes the last one. */
+export function reportFrame(): void {
+  const durationInFrames = currentDuration();
+  state.frame = Math.max(0, Math.min(state.frame, durationInFrames - 1));
+  post({ type: "frame", frame: state.frame, playing: state.playing, durationInFrames });
+}
+
+export function reportPreviewStatus(): void {
+  const { manifest, componentMap, loaded, buffering } = state;
+  const complete =
+    manifest &&
+    listAllClips(manifest).every(
+      (clip) => !isComponentClip(clip) || loaded.has(componentMap[clip.component] ?? ""),
+    );
+  if (!complete) post({ type: "previewStatus", state: "loading", message: "Preparing preview…" });
+  else if (buffering) post({ type: "previewStatus", state: "buffering", message: "Buffering footage…" });
+  else post({ type: "previewStatus", state: "ready" });
+}
+
+const reported = new Set<string>();
+const inRenderMode: StageError[] = [];
+
+/** Reports a problem once. One that names no module belongs to the module that its stack names first. */
+export function reportStageError(problem: StageError): void {
+  const module = problem.module ?? componentPositions(problem.stack ?? "")[0]?.module;
+  const error = module === undefined ? problem : { ...problem, module };
+  const key = [error.kind, error.module, error.clipId, error.message].map((part) => part ?? "").join("|");
+  if (reported.has(key)) return;
+  reported.add(key);
+  if (RENDER_MODE) inRenderMode.push(error);
+  post({ type: "error", error });
+}
+
+/** A module that is loaded again may report its problems again. */
+export function forgetErrorsOf(module: string): void {
+  for (const key of reported) if (key.includes(`|${module}|`)) reported.delete(key);
+}
+
+/** Every problem since the page loaded, in render mode. */
+export const errorsSoFar = (): StageError[] => [...inRenderMode];
+
+/** Message and stack of anything that was thrown. */
+export function describeThrown(thrown: unknown): Pick<StageError, "message" | "stack"> {
+  if (!(thrown instanceof Error)) return { message: String(thrown) };
+  return { message: thrown.message, ...(thrown.stack && { stack: thrown.stack }) };
+}

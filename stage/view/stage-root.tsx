@@ -1,0 +1,164 @@
+import { Component, useMemo, useSyncExternalStore, type CSSProperties, type ReactNode } from "react";
+import type { VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
+import { StoryboardProvider, type VideoConfig } from "../engine/core/index.ts";
+import { ClipEffects } from "../media/clip-effects.tsx";
+import { ErrorCard } from "../modules/error-card.tsx";
+import { describeThrown, reportStageError } from "../reports.ts";
+import { RENDER_MODE, type StageState } from "../state.ts";
+import { composeView } from "./compose.tsx";
+
+/** `durationInFrames` is the length of what the view shows. */
+type RootProps = StageState & { durationInFrames: number };
+
+/** The page's picture: one frame of the video, in its own pixels. */
+export function StageRoot(props: RootProps) {
+  const { manifest, view } = props;
+  const format = manifest?.formats.find(({ id }) => id === view.formatId) ?? manifest?.formats[0];
+  return manifest && format ? <Picture {...props} manifest={manifest} format={format} /> : null;
+}
+
+function Picture({
+  manifest,
+  format,
+  view,
+  componentMap,
+  loaded,
+  frame,
+  durationInFrames,
+  playing,
+  buffering,
+  muted,
+  assetVersion,
+  backgrounds,
+  transparentIsolation,
+}: RootProps & { manifest: VideoManifest; format: VideoFormat }) {
+  const { slug, fps } = manifest;
+  const { id: formatId, width, height } = format;
+  const config = useMemo(
+    (): VideoConfig => ({ id: `${slug}-${formatId}`, fps, width, height, durationInFrames }),
+    [slug, formatId, fps, width, height, durationInFrames],
+  );
+  // The tree is made anew only when the video or the view changes. From frame to frame it stays, and only what
+  // asks for the frame is drawn again.
+  const { isolated, content } = useMemo(
+    () => composeView(manifest, view),
+    // oxlint-disable-next-line react/exhaustive-deps -- the modules are read from the page's state
+    [manifest, view, componentMap, loaded],
+  );
+
+  const resetKey = [
+    assetVersion,
+    view.formatId,
+    view.isolatedClipId,
+    view.focusStack.join("/"),
+    loaded.size,
+  ].join("|");
+  const picture = (
+    <PreviewErrorBoundary frame={frame} resetKey={resetKey}>
+      <StoryboardProvider
+        key={assetVersion}
+        frame={Math.max(0, Math.min(frame, durationInFrames - 1))}
+        config={config}
+        playing={!RENDER_MODE && playing && !buffering}
+        muted={RENDER_MODE || muted}
+      >
+        <ClipEffects manifest={manifest} backgrounds={backgrounds}>
+          {content}
+        </ClipEffects>
+      </StoryboardProvider>
+    </PreviewErrorBoundary>
+  );
+
+  if (RENDER_MODE) {
+    const background = isolated && transparentIsolation ? undefined : "#000";
+    return (
+      <div id="qx-frame" style={{ width, height, background }}>
+        {picture}
+      </div>
+    );
+  }
+  return (
+    <ScaledFrame format={format} transparent={isolated}>
+      {picture}
+    </ScaledFrame>
+  );
+}
+
+/** Pixels of the window around the picture. */
+const MARGIN = 24;
+/** Screen pixels of a square of the checkerboard, at any scale. */
+const CHECKER = 10;
+
+/** The frame in the middle of the window, as large as fits. What is transparent shows a checkerboard. */
+function ScaledFrame({
+  format: { width, height },
+  transparent,
+  children,
+}: {
+  format: VideoFormat;
+  transparent: boolean;
+  children: ReactNode;
+}) {
+  const fitting = useWindowValue(() =>
+    Math.min((innerWidth - 2 * MARGIN) / width, (innerHeight - 2 * MARGIN) / height),
+  );
+  const scale = Number.isFinite(fitting) && fitting > 0 ? fitting : 1;
+  const style = {
+    width,
+    height,
+    transform: `scale(${scale})`,
+    ...(transparent ? { "--qx-checker": `${CHECKER / scale}px` } : { background: "#000" }),
+  } as CSSProperties;
+  return (
+    <div className="qx-sheet" style={{ width: width * scale, height: height * scale }}>
+      <div id="qx-frame" className={transparent ? "qx-transparent" : undefined} style={style}>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+function useWindowValue<Value>(read: () => Value): Value {
+  return useSyncExternalStore(onResize, read);
+}
+
+function onResize(listener: () => void): () => void {
+  addEventListener("resize", listener);
+  return () => removeEventListener("resize", listener);
+}
+
+interface BoundaryProps {
+  frame: number;
+  /** Another key tries again. */
+  resetKey: string;
+  children: ReactNode;
+}
+
+interface BoundaryState {
+  resetKey: string;
+  failure: { message: string } | null;
+}
+
+/** Catches what escaped every clip. */
+class PreviewErrorBoundary extends Component<BoundaryProps, BoundaryState> {
+  override state: BoundaryState = { resetKey: this.props.resetKey, failure: null };
+
+  static getDerivedStateFromError = (thrown: unknown): Partial<BoundaryState> => ({
+    failure: describeThrown(thrown),
+  });
+
+  static getDerivedStateFromProps = (
+    { resetKey }: BoundaryProps,
+    state: BoundaryState,
+  ): BoundaryState | null => (resetKey === state.resetKey ? null : { resetKey, failure: null });
+
+  override componentDidCatch(thrown: unknown): void {
+    reportStageError({ kind: "render", ...describeThrown(thrown), frame: this.props.frame });
+  }
+
+  override render(): ReactNode {
+    const { failure } = this.state;
+    if (!failure) return this.props.children;
+    return <ErrorCard kind="Preview error" message={failure.message} fontSize={22} />;
+  }
+}
