@@ -19,7 +19,7 @@ import type {
   VideoUIState,
 } from "../../../shared/videos.ts";
 import { slugify } from "../../../shared/workspace.ts";
-import { IGNORED_DIRS, LAYOUT, toRel } from "../paths.ts";
+import { IGNORED_DIRS, isFolderName, LAYOUT, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
 import { starterBriefBody } from "./brief-text.ts";
@@ -36,9 +36,10 @@ export function listVideos(workspace: Workspace): VideoSummary[] {
   if (!fs.existsSync(folder)) return [];
   return fs
     .readdirSync(folder, { withFileTypes: true })
-    .filter((entry) => entry.isDirectory() && fs.existsSync(path.join(folder, entry.name, "video.json")))
+    .filter((entry) => entry.isDirectory() && isFolderName(entry.name))
+    .filter((entry) => fs.existsSync(path.join(folder, entry.name, "video.json")))
     .map((entry) => summarise(workspace, entry.name))
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
 }
 
 export type LoadedManifest =
