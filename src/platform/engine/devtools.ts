@@ -33,6 +33,11 @@ export class Session {
     return this.#connection.call(method, params[0] ?? {}, this.id) as Promise<CommandResult<Name>>;
   }
 
+  /** The session of another target that this one has announced, such as a frame with a process of its own. */
+  sibling(id: string): Session {
+    return this.#connection.session(id);
+  }
+
   /** Returns the function that ends the subscription. */
   on<Name extends EventName>(event: Name, listener: (...params: Events[Name]) => void): () => void {
     let listeners = this.#listeners.get(event);
@@ -145,12 +150,22 @@ export interface Engine {
   readonly connection: Connection;
 }
 
-/** Starts an engine program that talks over its pipe. The caller owns the process and ends it. */
-export function launchEngine(program: string, switches: readonly string[]): Engine {
+/**
+ * Starts an engine program that talks over its pipe. The caller owns the process and ends it. With `ownGroup`,
+ * Ctrl+C in the terminal doesn't reach the engine, so that its owner can close it in order.
+ */
+export function launchEngine(
+  program: string,
+  switches: readonly string[],
+  options: { ownGroup?: boolean } = {},
+): Engine {
   const child = spawn(program, ["--remote-debugging-pipe", ...switches], {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    detached: options.ownGroup && process.platform !== "win32",
   });
-  child.on("error", () => (child.stdio[4] as Readable).destroy());
+  const hangUp = () => (child.stdio[4] as Readable).destroy();
+  child.once("error", hangUp);
+  child.once("exit", hangUp); // A killed engine leaves its end of the pipe without a word.
   return {
     process: child,
     connection: new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable),

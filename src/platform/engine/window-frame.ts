@@ -1,0 +1,136 @@
+import type { AppWindow, Bounds, WindowOptions } from "../contract.ts";
+import type { CommandParams, CommandResult, Session } from "./devtools.ts";
+
+type State = AppWindow["state"];
+type EngineBounds = CommandResult<"Browser.getWindowBounds">["bounds"];
+
+const STATES = {
+  normal: "normal",
+  minimised: "minimized",
+  maximised: "maximized",
+  fullscreen: "fullscreen",
+} as const satisfies Record<State, EngineBounds["windowState"]>;
+
+/** A person who drags a window's edge is left alone until it rests. */
+const REST_MS = 200;
+
+/**
+ * Where a window stands and how large it is. The engine knows no smallest size and no fixed one: a window that a
+ * person drags beyond its rules is set back once it rests.
+ */
+export class WindowFrame {
+  readonly #rules: WindowOptions;
+  readonly #onChanged: () => void;
+  #bounds: Bounds;
+  #state: State = "normal";
+  #work: Promise<unknown>;
+  #window: { id: number; browser: Session } | undefined;
+  #rest: NodeJS.Timeout | undefined;
+
+  /** `opened` answers the page whose window this is, once there is one; changes asked for earlier wait for it. */
+  constructor(
+    rules: WindowOptions,
+    opened: Promise<{ targetId: string; browser: Session }>,
+    onChanged: () => void,
+  ) {
+    this.#rules = rules;
+    this.#onChanged = onChanged;
+    this.#bounds = { x: 0, y: 0, ...rules.position, ...rules.size };
+    this.#work = opened.then(async ({ targetId, browser }) => {
+      const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+      this.#window = { id: windowId, browser };
+    });
+    this.setBounds({ ...rules.size, ...rules.position });
+  }
+
+  get bounds(): Bounds {
+    return this.#bounds;
+  }
+  get state(): State {
+    return this.#state;
+  }
+
+  setBounds(bounds: Partial<Bounds>): void {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    const { x: left, y: top, width, height } = bounds;
+    this.#enqueue(async () => {
+      // The engine moves and sizes a window in its normal state only.
+      if (this.#state !== "normal") await this.#set({ windowState: "normal" });
+      await this.#set({ left, top, width, height });
+    });
+  }
+
+  setState(state: State): void {
+    this.#enqueue(async () => {
+      // From one special state to another the way leads over the normal one.
+      if (this.#state !== "normal" && state !== "normal") await this.#set({ windowState: "normal" });
+      await this.#set({ windowState: STATES[state] });
+    });
+  }
+
+  /** Something has moved the window, or may have. */
+  look(): void {
+    this.#enqueue(() => this.#read());
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => this.#enqueue(() => this.#keepRules()), REST_MS);
+  }
+
+  /** Settles when everything asked for so far has been done. */
+  settled(): Promise<unknown> {
+    return this.#work;
+  }
+
+  close(): void {
+    clearTimeout(this.#rest);
+    this.#window = undefined;
+  }
+
+  #enqueue(work: () => Promise<void>): void {
+    this.#work = this.#work.then(work).catch((error: unknown) => {
+      if (this.#window) console.error("[windows] a window can't be changed", error);
+    });
+  }
+
+  async #set(bounds: CommandParams<"Browser.setWindowBounds">[0]["bounds"]): Promise<void> {
+    if (!this.#window) return;
+    await this.#window.browser.send("Browser.setWindowBounds", { windowId: this.#window.id, bounds });
+    await this.#read();
+  }
+
+  async #read(): Promise<void> {
+    if (!this.#window) return;
+    const { bounds } = await this.#window.browser.send("Browser.getWindowBounds", {
+      windowId: this.#window.id,
+    });
+    const { left: x = 0, top: y = 0, width = 0, height = 0 } = bounds;
+    const state =
+      (Object.keys(STATES) as State[]).find((name) => STATES[name] === bounds.windowState) ?? "normal";
+    const old = { ...this.#bounds, state: this.#state };
+    // A minimised window comes back to where it was.
+    if (state !== "minimised") this.#bounds = { x, y, width, height };
+    this.#state = state;
+    const now = { ...this.#bounds, state };
+    if (Object.keys(now).some((key) => now[key as keyof typeof now] !== old[key as keyof typeof now]))
+      this.#onChanged();
+  }
+
+  async #keepRules(): Promise<void> {
+    const { minimumSize, resizable = true, maximisable = true, fullScreenable = true, size } = this.#rules;
+    const forbidden = {
+      normal: false,
+      minimised: false,
+      maximised: !maximisable,
+      fullscreen: !fullScreenable,
+    };
+    if (forbidden[this.#state]) await this.#set({ windowState: "normal" });
+    if (this.#state !== "normal") return;
+    const { width, height } = this.#bounds;
+    const kept = resizable
+      ? {
+          width: Math.max(width, minimumSize?.width ?? 0),
+          height: Math.max(height, minimumSize?.height ?? 0),
+        }
+      : size;
+    if (kept.width !== width || kept.height !== height) await this.#set(kept);
+  }
+}

@@ -1,0 +1,145 @@
+import type {
+  AppWindow,
+  PageRequest,
+  PermissionRequest,
+  Unsubscribe,
+  WindowOptions,
+  Windows,
+} from "../contract.ts";
+import type { AppPages } from "../desk/app-pages.ts";
+import type { Transport } from "../transport/index.ts";
+import { Browser, type BrowserOptions } from "./browser.ts";
+import type { Session } from "./devtools.ts";
+import { applyPermissions } from "./permissions.ts";
+import { EngineWindow, type WindowHost } from "./window.ts";
+
+export interface EngineWindowsOptions extends Omit<BrowserOptions, "resolverRules"> {
+  transport: Pick<Transport, "link" | "pageOrigin" | "resolverRules">;
+  preload: string;
+}
+
+/** The app's windows, in a browser that starts with the first of them and ends when this is disposed of. */
+export class EngineWindows implements Windows, AppPages, AsyncDisposable {
+  readonly #options: EngineWindowsOptions;
+  readonly #host: WindowHost;
+  readonly #windows = new Map<number, EngineWindow>();
+  readonly #opened = new Set<(window: AppWindow) => void>();
+  readonly #allClosed = new Set<() => void>();
+  readonly #pageScripts: string[] = [];
+  readonly #messages = new Map<string, Set<(window: AppWindow, payload: string) => void>>();
+  #request: ((request: PageRequest, args: unknown[]) => unknown) | undefined;
+  #permits: (request: PermissionRequest) => boolean = () => false;
+  #browser: Promise<Browser> | undefined;
+  #lastId = 0;
+  #disposed = false;
+
+  constructor(options: EngineWindowsOptions) {
+    this.#options = options;
+    this.#host = {
+      transport: options.transport,
+      preload: options.preload,
+      pageScripts: this.#pageScripts,
+      messageNames: { [Symbol.iterator]: () => this.#messages.keys() },
+      browser: () => (this.#browser ??= this.#startBrowser()),
+      onRequest: (request, args) => {
+        if (!this.#request) throw new Error("The app isn't ready for requests yet.");
+        return this.#request(request, args);
+      },
+      onPageMessage: (window, name, payload) => {
+        for (const listener of [...(this.#messages.get(name) ?? [])]) listener(window, payload);
+      },
+    };
+  }
+
+  get pageOrigin(): string {
+    return this.#options.transport.pageOrigin;
+  }
+
+  open(options: WindowOptions): AppWindow {
+    if (this.#disposed) throw new Error("The app is ending and opens no more windows.");
+    const window = new EngineWindow(++this.#lastId, options, this.#host);
+    this.#windows.set(window.id, window);
+    window.on("closed", () => {
+      this.#windows.delete(window.id);
+      if (this.#windows.size === 0) for (const listener of [...this.#allClosed]) listener();
+    });
+    for (const listener of [...this.#opened]) listener(window);
+    return window;
+  }
+
+  all(): AppWindow[] {
+    return [...this.#windows.values()];
+  }
+
+  focused(): AppWindow | undefined {
+    return [...this.#windows.values()].find((window) => window.focused);
+  }
+
+  byId(id: number): AppWindow | undefined {
+    return this.#windows.get(id);
+  }
+
+  onOpened(listener: (window: AppWindow) => void): Unsubscribe {
+    this.#opened.add(listener);
+    return () => this.#opened.delete(listener);
+  }
+
+  onAllClosed(listener: () => void): Unsubscribe {
+    this.#allClosed.add(listener);
+    return () => this.#allClosed.delete(listener);
+  }
+
+  onRequest(handler: (request: PageRequest, args: unknown[]) => unknown): Unsubscribe {
+    this.#request = handler;
+    return () => {
+      if (this.#request === handler) this.#request = undefined;
+    };
+  }
+
+  setPermissionHandler(handler: (request: PermissionRequest) => boolean): void {
+    this.#permits = handler;
+    void this.#browser?.then((browser) => this.#applyPermissions(browser)).catch(() => {});
+  }
+
+  /** Scripts take effect in windows that are opened from then on. */
+  addPageScript(source: string): void {
+    this.#pageScripts.push(source);
+  }
+
+  onPageMessage(name: string, listener: (window: AppWindow, payload: string) => void): Unsubscribe {
+    let listeners = this.#messages.get(name);
+    if (!listeners) this.#messages.set(name, (listeners = new Set()));
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  }
+
+  sessionOf(window: AppWindow): Session | undefined {
+    return this.#windows.get(window.id)?.session;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.#disposed = true;
+    await Promise.all([...this.#windows.values()].map((window) => window.close()));
+    await (await this.#browser?.catch(() => undefined))?.close();
+  }
+
+  async #startBrowser(): Promise<Browser> {
+    try {
+      const browser = await Browser.start({
+        ...this.#options,
+        resolverRules: this.#options.transport.resolverRules,
+      });
+      // A browser that has crashed is replaced with the next window.
+      void browser.ended.then(() => (this.#browser = undefined));
+      await this.#applyPermissions(browser);
+      return browser;
+    } catch (error) {
+      this.#browser = undefined;
+      throw error;
+    }
+  }
+
+  #applyPermissions(browser: Browser): Promise<void> {
+    return applyPermissions(browser.session, this.pageOrigin, this.#permits);
+  }
+}
