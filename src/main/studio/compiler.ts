@@ -104,7 +104,9 @@ export class ComponentCompiler {
     try {
       const origin = originalPositionFor(map, { line, column: Math.max(0, column - 1) });
       if (!origin.source || !origin.line) return null;
-      return { file: this.#relative(origin.source), line: origin.line, column: (origin.column ?? 0) + 1 };
+      // A source map names its sources as parts of an address.
+      const file = this.#relative(decodeURIComponent(origin.source));
+      return { file, line: origin.line, column: (origin.column ?? 0) + 1 };
     } catch {
       return null;
     }

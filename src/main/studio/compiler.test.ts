@@ -1,0 +1,123 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import * as esbuild from "esbuild";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ComponentCompiler } from "./compiler.ts";
+
+let folder: string;
+let compiler: ComponentCompiler;
+
+beforeEach(() => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), "compiler-"));
+  write("outside.ts", "export const secret = 1;");
+  write("ws/components/Plain.tsx", "export default () => <p />;");
+  // Opened through a link, as a workspace on another disk often is.
+  fs.symlinkSync(path.join(folder, "ws"), path.join(folder, "link"));
+  compiler = new ComponentCompiler(path.join(folder, "link"));
+});
+
+afterEach(async () => {
+  await compiler.dispose();
+  fs.rmSync(folder, { recursive: true });
+});
+
+function write(rel: string, text: string): void {
+  fs.mkdirSync(path.dirname(path.join(folder, rel)), { recursive: true });
+  fs.writeFileSync(path.join(folder, rel), text);
+}
+
+const ID = "components/Card.tsx";
+const problems = async (source: string) => (await compiler.buildDraft(ID, source)).diagnostics;
+
+const refused = (name: string) =>
+  `Package "${name}" isn't available to Ostrel components. Available: react, ostrel, ostrel/media, ostrel/transitions, and files in this workspace.`;
+const OURS = ' Ostrel has its own: import useCurrentFrame, interpolate and spring from "ostrel".';
+
+test.each([
+  ['import { createRoot } from "react-dom/client"; createRoot;', refused("react-dom/client")],
+  ['import { z } from "zod"; z;', refused("zod")],
+  ['import { z } from "zod";\nimport { spring } from "ostrel"; z; spring;', refused("zod")],
+  ['import {\n  interpolate as mix,\n} from "@videos/core"; mix;', refused("@videos/core") + OURS],
+  [
+    'import { secret } from "../../outside"; secret;',
+    "Imports must stay inside the workspace (../outside.ts).",
+  ],
+  ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
+])("refuses %j", async (source, message) => {
+  const { module, diagnostics } = await compiler.buildDraft(ID, source);
+  expect(module).toMatchObject({ code: null, error: message });
+  expect(diagnostics).toMatchObject([
+    { severity: "error", source: "compile", message, file: ID, module: ID },
+  ]);
+});
+
+test("compiles alike whatever the workspace holds for its editors", async () => {
+  write(
+    "ws/tsconfig.json",
+    '{ "compilerOptions": { "jsx": "preserve", "paths": { "ostrel": ["./mine"] } } }',
+  );
+  write("ws/node_modules/zod/index.js", "exports.z = 1;");
+  write("ws/components/look.module.css", ".a { color: red }");
+  write("ws/components/points.json", "[1, 2]");
+  write(
+    `ws/${ID}`,
+    'import { useCurrentFrame } from "ostrel";\nimport look from "./look.module.css";\nimport points from "./points.json";\nexport default () => <p title={look}>{points[useCurrentFrame()]}</p>;',
+  );
+  const { module, inputs } = await compiler.build(ID);
+  const card: { exports: { default?: () => unknown } } = { exports: {} };
+  const provide = (name: string) =>
+    name === "ostrel"
+      ? { useCurrentFrame: () => 1 }
+      : { jsx: (type: string, props: object) => ({ type, ...props }) };
+  // oxlint-disable-next-line no-new-func
+  new Function("module", "exports", "require", module.code!)(card, card.exports, provide);
+  expect(card.exports.default!()).toEqual({ type: "p", title: ".a { color: red }", children: 2 });
+  expect([...inputs].sort()).toEqual([ID, "components/look.module.css", "components/points.json"]);
+});
+
+test.each([
+  ["setTimeout (tick); Math.random();", ["Timers don't survive", "Math.random() changes"]],
+  ["new Date( ); new Date(frame);", ["Wall-clock time"]],
+  ['const style = { transition: "all 1s" };', ["CSS transitions"]],
+  ["const style = { transition: fade };", []],
+  ['const look = "animate-spin";', ["CSS transitions"]],
+  ["// setTimeout(tick)", []],
+])("warns about %j", async (line, expected) => {
+  const found = await problems(`export default () => null;\n${line}\n`);
+  expect(found.map(({ severity, line: at }) => [severity, at])).toEqual(expected.map(() => ["warning", 2]));
+  for (const [index, start] of expected.entries()) expect(found[index]!.message).toMatch(start);
+});
+
+test("a failed build waits for what can mend it", async () => {
+  write(`ws/${ID}`, 'import { a } from "./parts";\nexport default () => <p>{a}</p>;');
+  const first = await compiler.build(ID);
+  expect(compiler.affectedBy(["components/parts/index.ts"])).toEqual([ID]);
+  expect((await compiler.build(ID)).module.version).not.toBe(first.module.version);
+
+  write("ws/components/parts/index.ts", "export const a = ;");
+  expect((await compiler.build(ID)).diagnostics).toMatchObject([
+    { file: "components/parts/index.ts", line: 1 },
+  ]);
+  write("ws/components/parts/index.ts", "export const a = 1;");
+  expect((await compiler.build(ID)).module.code).toContain("a = 1");
+
+  // The whole folder moved away, which is all that a watcher may say.
+  expect(compiler.affectedBy(["components/parts"])).toEqual([ID]);
+  expect(compiler.affectedBy(["components/part"])).toEqual([]);
+  fs.rmSync(path.join(folder, "ws", ID));
+  expect((await compiler.build(ID)).module.error).toBe(`Component file not found: ${ID}`);
+  expect(compiler.affectedBy(["components/parts/index.ts"])).toEqual([ID]);
+});
+
+test("builds go on after the compiler program has died", async () => {
+  const other = new ComponentCompiler(folder);
+  const both = () =>
+    Promise.all([compiler.build("components/Plain.tsx"), other.build("ws/components/Plain.tsx")]);
+  const before = await both();
+  await esbuild.stop();
+  const after = await both();
+  expect(after.map(({ module }) => module)).toEqual(before.map(({ module }) => module));
+  expect(after[0]!.module.code).not.toBeNull();
+  await other.dispose();
+});
