@@ -12,6 +12,7 @@ export {
   saveStoryboard,
 } from "./storyboard.ts";
 export { saveScenePropsToManifestFile, saveStudioChangesToManifestFile } from "./studio-save.ts";
+export { videoDir } from "./video-file.ts";
 export {
   createVideo,
   getVideo,
@@ -22,5 +23,4 @@ export {
   summarise,
   updateVideoSettings,
   updateVideoUIState,
-  videoDir,
 } from "./videos.ts";

@@ -28,8 +28,6 @@ import { starterScript, starterVideo } from "./starters.ts";
 import { asPlainObject, patchVideoFile, readVideoFile, videoDir, videoFile } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
 
-export { videoDir };
-
 /** Newest first. */
 export function listVideos(workspace: Workspace): VideoSummary[] {
   const folder = path.join(workspace.root, LAYOUT.videos);
