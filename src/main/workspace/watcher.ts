@@ -43,7 +43,7 @@ const SLICE_MS = 50;
 
 /**
  * A watch for each folder of a tree. Linux has none for a whole tree, and the one that Node makes up for it
- * no longer sees a file that was once saved by renaming another over it. Links are not followed.
+ * loses sight of a folder that was removed and made again. Links are not followed.
  */
 class FolderTree implements FolderWatch {
   private readonly root: string;

@@ -1,0 +1,138 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChangeReport } from "./change-report.ts";
+import { watchFolder, type FolderWatch } from "./watcher.ts";
+
+let root: string;
+let watch: FolderWatch | undefined;
+let reports: string[][];
+
+beforeEach(() => {
+  root = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-watch-"));
+  reports = [];
+});
+afterEach(() => {
+  watch?.close();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  fs.rmSync(root, { recursive: true, force: true });
+});
+
+const start = () => (watch = watchFolder(root, (paths) => reports.push(paths.toSorted())));
+const write = (rel: string, text = "text") => {
+  fs.mkdirSync(path.dirname(path.join(root, rel)), { recursive: true });
+  fs.writeFileSync(path.join(root, rel), text);
+};
+const nextReport = () => {
+  const count = reports.length;
+  return vi.waitFor(() => expect(reports.length).toBeGreaterThan(count), { timeout: 3000, interval: 10 });
+};
+
+test("a burst of changes gives one report, without ignored folders", async () => {
+  write(".vscode/settings.json");
+  write("a.txt");
+  write("out/video.mp4");
+  start();
+  for (const text of ["1", "2", "3"]) {
+    write("a.txt", text);
+    write("out/video.mp4", text);
+    write("node_modules/x/index.js", text);
+    write(".ostrel/project.db", text);
+    await sleep(30);
+  }
+  write(".vscode/settings.json", "{}");
+  await nextReport();
+  await sleep(300);
+  expect(reports).toEqual([[".vscode/settings.json", "a.txt"]]);
+});
+
+test("a file that is saved by renaming another over it is reported each time", async () => {
+  write("videos/demo/video.json");
+  start();
+  for (let save = 0; save < 5; save += 1) {
+    write(".ostrel/tmp/part", `save ${save}`);
+    fs.renameSync(path.join(root, ".ostrel/tmp/part"), path.join(root, "videos/demo/video.json"));
+    await nextReport();
+  }
+  expect(reports).toEqual(Array(5).fill(["videos/demo/video.json"]));
+});
+
+test("folders are followed when they come, go, move and are replaced", async () => {
+  write("videos/a/script.json");
+  write(".git/new/deep/b.txt");
+  start();
+
+  fs.renameSync(path.join(root, ".git/new"), path.join(root, "new"));
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["new", "new/deep", "new/deep/b.txt"]);
+  write("new/deep/b.txt", "changed");
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["new/deep/b.txt"]);
+
+  fs.renameSync(path.join(root, "new"), path.join(root, "moved"));
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["moved", "moved/deep", "moved/deep/b.txt", "new"]);
+  write("moved/deep/b.txt", "again");
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["moved/deep/b.txt"]);
+
+  fs.rmSync(path.join(root, "videos/a"), { recursive: true });
+  write("videos/a/script.json", "another");
+  await nextReport();
+  write("videos/a/script.json", "changed");
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["videos/a/script.json"]);
+});
+
+test("a folder that goes away and a system without watches are no errors", async () => {
+  start();
+  fs.rmSync(root, { recursive: true });
+  await sleep(300);
+  fs.mkdirSync(root);
+
+  write("a/b.txt");
+  const original = fs.watch;
+  let left = 1;
+  vi.spyOn(fs, "watch").mockImplementation(((...args: Parameters<typeof fs.watch>) => {
+    if (left-- > 0) return original(...args);
+    throw Object.assign(new Error("ENOSPC: System limit for number of file watchers reached"), {
+      code: "ENOSPC",
+    });
+  }) as typeof fs.watch);
+  start();
+  write("a/b.txt", "unseen");
+  write("seen.txt");
+  await nextReport();
+  expect(reports.at(-1)).toEqual(["seen.txt"]);
+});
+
+test("nothing is reported after closing", async () => {
+  start();
+  write("a.txt");
+  await sleep(50);
+  watch!.close();
+  await sleep(350);
+  expect(reports).toEqual([]);
+});
+
+test("a long copy holds back itself only", async () => {
+  vi.useFakeTimers();
+  const told: { at: number; paths: string[] }[] = [];
+  const began = performance.now();
+  const report = new ChangeReport((paths) => told.push({ at: performance.now() - began, paths }));
+  for (let at = 0; at < 6000; at += 100) {
+    report.add("copy.mov");
+    if (at === 500) report.add("early.txt");
+    if (at === 4000) report.add("late.txt");
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told.map(({ paths }) => paths)).toEqual([["early.txt"], ["late.txt"], ["copy.mov"]]);
+  const [early, late, copy] = told.map(({ at }) => at);
+  expect(early).toBeLessThanOrEqual(2500);
+  expect(late).toBeLessThanOrEqual(4600);
+  expect(copy).toBeLessThanOrEqual(6500);
+});
