@@ -1,0 +1,156 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ChatMessage } from "../../shared/chat.ts";
+import { deriveTitle, WorkspaceDb } from "./database.ts";
+import { MIGRATIONS } from "./migrations.ts";
+
+let root: string;
+let db: WorkspaceDb | undefined;
+
+beforeEach(() => {
+  root = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-db-"));
+});
+afterEach(() => {
+  db?.close();
+  db = undefined;
+  fs.rmSync(root, { recursive: true });
+});
+
+const open = () => (db = new WorkspaceDb(root));
+
+/** A second connection, as another program would have it. */
+function raw<Result>(work: (file: DatabaseSync) => Result): Result {
+  fs.mkdirSync(path.join(root, ".ostrel"), { recursive: true });
+  const file = new DatabaseSync(path.join(root, ".ostrel/project.db"));
+  try {
+    return work(file);
+  } finally {
+    file.close();
+  }
+}
+
+const says = (id: string, text: string, role: ChatMessage["role"] = "user"): ChatMessage => ({
+  id,
+  role,
+  parts: [{ type: "text", text }],
+});
+
+test("a file of any earlier version is brought up to date with what it holds", () => {
+  open().close();
+  const schema = () => raw((file) => file.prepare("SELECT name, sql FROM sqlite_schema ORDER BY name").all());
+  const newest = schema();
+  expect(newest.filter(({ sql }) => String(sql).startsWith("CREATE TABLE")).map(({ name }) => name)).toEqual(
+    ["conversation_procedures", "conversations", "file_snapshots", "kv", "messages"].concat([
+      "pending_reviews",
+      "plans",
+      "sqlite_sequence",
+      "tool_decisions",
+      "workflow",
+    ]),
+  );
+
+  for (let version = 1; version <= 6; version += 1) {
+    fs.rmSync(path.join(root, ".ostrel"), { recursive: true });
+    raw((file) => {
+      for (const step of MIGRATIONS.slice(0, version)) file.exec(step.sql);
+      file.exec(`PRAGMA user_version = ${version}`);
+      file.exec("INSERT INTO conversations VALUES ('c', 'Old talk', 'demo', 'fast', 'then', 'then')");
+      if (version < 2) return;
+      file.exec(
+        "INSERT INTO workflow VALUES ('a', 'audio', '1'), ('b', 'production', '2'), ('c', 'media', '3')",
+      );
+      file.exec("INSERT INTO workflow VALUES ('c', 'audio', '4')");
+    });
+    expect(open().listConversations()).toMatchObject([{ id: "c", title: "Old talk", messageCount: 0 }]);
+    if (version === 2) {
+      expect([db!.approvals("a"), db!.approvals("b"), db!.approvals("c")]).toEqual([
+        { media: "1" },
+        { media: "2" },
+        { media: "4" },
+      ]);
+    }
+    db!.close();
+    expect(schema()).toEqual(newest);
+    expect(raw((file) => file.prepare("PRAGMA user_version").get())).toEqual({ user_version: 7 });
+  }
+});
+
+test("a step that fails leaves no trace, and the file can still be used", () => {
+  raw((file) => {
+    file.exec(MIGRATIONS[0]!.sql);
+    file.exec("CREATE TABLE pending_reviews (path TEXT); PRAGMA user_version = 1");
+  });
+  expect(open).toThrow("already exists");
+  raw((file) => {
+    expect(file.prepare("PRAGMA user_version").get()).toEqual({ user_version: 1 });
+    expect(file.prepare("SELECT name FROM sqlite_schema WHERE name = 'workflow'").all()).toEqual([]);
+    file.exec("DROP TABLE pending_reviews");
+  });
+  expect(open().listReviews()).toEqual([]);
+});
+
+test("a conversation is saved as a whole or not at all", () => {
+  open();
+  const first = [says("1", "Make a\n\tvideo"), says("2", "Yes", "assistant"), says("3", "Thanks")];
+  db!.saveConversation({ id: "c", video: "demo", model: "fast", messages: first });
+  db!.saveConversation({
+    id: "c",
+    video: null,
+    model: null,
+    messages: [says("9", "Other"), says("2", "Yes")],
+  });
+  expect(db!.listConversations()).toMatchObject([
+    { id: "c", title: "Make a video", video: "demo", model: null, messageCount: 2 },
+  ]);
+  const twice = [says("1", "a"), says("1", "b")];
+  expect(() => db!.saveConversation({ id: "c", video: null, model: null, messages: twice })).toThrow();
+  expect(db!.loadMessages("c").map((message) => message.id)).toEqual(["9", "2"]);
+});
+
+test("deleting a conversation takes what hangs on it, and leaves the reviews that it opened", () => {
+  open();
+  db!.saveConversation({ id: "c", video: null, model: null, messages: [says("1", "Hi")] });
+  db!.setToolDecision("c", "__proto__", { status: "accepted", at: "now" });
+  db!.setActiveProcedures("c", ["a", 7, "b"] as string[]);
+  db!.ensureReviewBaseline({ path: "a.tsx", baseline: null, conversationId: "c" });
+  expect(Object.keys(db!.toolDecisions("c"))).toEqual(["__proto__"]);
+  expect(db!.activeProcedures("c")).toEqual(["a", "b"]);
+
+  db!.deleteConversation("c");
+  expect([db!.loadMessages("c"), db!.activeProcedures("c"), db!.toolDecisions("c")]).toEqual([[], [], {}]);
+  expect(db!.listReviews()).toMatchObject([{ path: "a.tsx", baselineExists: false, conversationId: "c" }]);
+});
+
+test("the first change of a file fixes what undoing restores", () => {
+  open();
+  db!.ensureReviewBaseline({ path: "a", baseline: "", conversationId: "outside" });
+  db!.ensureReviewBaseline({ path: "a", baseline: "later", conversationId: "c" });
+  expect(db!.getReview("a")).toEqual({ baseline: "", baselineExists: true });
+  db!.setReviewBaseline("a", "kept in part");
+  expect(db!.getReview("a")).toEqual({ baseline: "kept in part", baselineExists: true });
+  db!.resolveReview("a");
+  expect(db!.getReview("a")).toBeNull();
+});
+
+test("a new video inherits nothing from an earlier one of its name", () => {
+  open();
+  for (const video of ["demo", "demo-2"]) {
+    db!.approve(video, "brief");
+    db!.ensureReviewBaseline({ path: `videos/${video}/video.json`, baseline: "{}", conversationId: null });
+  }
+  db!.forgetVideo("demo");
+  expect([db!.approvals("demo"), Object.keys(db!.approvals("demo-2"))]).toEqual([{}, ["brief"]]);
+  expect(db!.listReviews().map((review) => review.path)).toEqual(["videos/demo-2/video.json"]);
+});
+
+test.each([
+  [[says("1", "Hello", "assistant")], "New conversation"],
+  [[{ id: "1", role: "user" as const, parts: [{ type: "file" }] }], "New conversation"],
+  [[says("1", "x".repeat(60))], "x".repeat(60)],
+  [[says("1", "x".repeat(61))], `${"x".repeat(57)}…`],
+])("the title of conversation %#", (messages, title) => {
+  expect(deriveTitle(messages)).toBe(title);
+});
