@@ -11,6 +11,7 @@ let compiler: ComponentCompiler;
 beforeEach(() => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), "compiler-"));
   write("outside.ts", "export const secret = 1;");
+  write("login.json", '{ "password" = "hunter2" }');
   write("ws/components/Plain.tsx", "export default () => <p />;");
   // Opened through a link, as a workspace on another disk often is.
   fs.symlinkSync(path.join(folder, "ws"), path.join(folder, "link"));
@@ -43,6 +44,7 @@ test.each([
     'import { secret } from "../../outside"; secret;',
     "Imports must stay inside the workspace (../outside.ts).",
   ],
+  ['import login from "../../login.json"; login;', "Imports must stay inside the workspace (../login.json)."],
   ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
 ])("refuses %j", async (source, message) => {
   const { module, diagnostics } = await compiler.buildDraft(ID, source);

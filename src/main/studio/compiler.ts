@@ -73,9 +73,10 @@ export class ComponentCompiler {
   }
 
   /** The components to build again after these paths changed. A folder stands for all that is below it. */
-  affectedBy(paths: readonly string[]): ModuleId[] {
+  affectedBy(paths: Iterable<string>): ModuleId[] {
+    const changed = new Set(paths);
     return this.ids().filter((id) =>
-      [id, ...this.#built.get(id)!.inputs].some((input) => isAmong(input, paths)),
+      [id, ...this.#built.get(id)!.inputs].some((input) => isAmong(input, changed)),
     );
   }
 
@@ -135,12 +136,9 @@ export class ComponentCompiler {
       return this.#failFrom(id, error);
     }
     const files = Object.keys(result.metafile!.inputs).map((file) => this.#relative(file));
-    const inputs = new Set(files.filter((file) => !isOutside(file)));
+    const inputs = files.filter((file) => !isOutside(file));
     const outside = files.find(isOutside);
-    if (outside !== undefined) {
-      const message = `Imports must stay inside the workspace (${outside}).`;
-      return this.#fail(id, [this.#problem(id, "outside", message)], inputs);
-    }
+    if (outside !== undefined) return this.#failOutside(id, outside, inputs);
 
     const output = (ending: string) => result.outputFiles?.find((file) => file.path.endsWith(ending))?.text;
     const code = output(".js") ?? "";
@@ -149,9 +147,9 @@ export class ComponentCompiler {
       module: { id, version: createHash("sha1").update(code).digest("hex").slice(0, 12), code },
       diagnostics: [
         ...result.warnings.map((warning, index) => this.#toDiagnostic(warning, "warning", id, index)),
-        ...[...inputs].flatMap((file) => lint(this.root, file, id, file === id ? draft : undefined)),
+        ...inputs.flatMap((file) => lint(this.root, file, id, file === id ? draft : undefined)),
       ],
-      inputs,
+      inputs: new Set(inputs),
       map: map ? new TraceMap(map) : null,
     });
   }
@@ -220,6 +218,11 @@ export class ComponentCompiler {
       const text = errorText(error);
       return this.#fail(id, [this.#problem(id, "internal", describeCompilerCrash(text) ?? text)]);
     }
+    // Its text isn't shown either: a file that a component may not have can hold anything.
+    const outside = error.errors
+      .flatMap(({ location }) => (location ? [this.#relative(location.file)] : []))
+      .find(isOutside);
+    if (outside !== undefined) return this.#failOutside(id, outside);
     const problems = error.errors.map((message, index) => this.#toDiagnostic(message, "error", id, index));
     return this.#fail(
       id,
@@ -236,6 +239,11 @@ export class ComponentCompiler {
     const wanted = this.#relative(path.join(path.dirname(location.file), specifier));
     const endings = ["", ...EXTENSIONS, ...EXTENSIONS.map((extension) => `/index${extension}`)];
     return [this.#relative(location.file), ...endings.map((ending) => wanted + ending)];
+  }
+
+  #failOutside(id: ModuleId, file: string, inputs?: string[]): BuildRecord {
+    const message = `Imports must stay inside the workspace (${file}).`;
+    return this.#fail(id, [this.#problem(id, "outside", message)], inputs);
   }
 
   #fail(id: ModuleId, diagnostics: Diagnostic[], awaited: Iterable<string> = []): BuildRecord {
@@ -309,9 +317,13 @@ const draftSource = ({ file, source }: Draft): esbuild.Plugin => ({
   },
 });
 
-/** Whether a path, or a folder that it is in, is one of `paths`. */
-export const isAmong = (file: string, paths: readonly string[]): boolean =>
-  paths.some((changed) => file === changed || file.startsWith(`${changed}/`));
+/** Whether a path, or a folder that it is in, is one of those that changed. */
+export function isAmong(file: string, changed: ReadonlySet<string>): boolean {
+  for (let end = file.length; end > 0; end = file.lastIndexOf("/", end - 1)) {
+    if (changed.has(file.slice(0, end))) return true;
+  }
+  return false;
+}
 
 const isOutside = (relative: string): boolean => /^\.\.(?:\/|$)/.test(relative) || path.isAbsolute(relative);
 

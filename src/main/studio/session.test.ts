@@ -160,6 +160,19 @@ test("tells the page what each change on the disk means, and no more", async () 
     END,
   ]);
 
+  // A new video has no clips yet.
+  expect(await after(() => write("videos/demo/video.json", video()))).toEqual([
+    START,
+    {
+      ...SAME,
+      manifestErrors: [],
+      clips: 0,
+      components: [],
+      removedModules: [TITLE, "components/Seal.tsx"],
+    },
+    END,
+  ]);
+
   expect(await after(() => write("assets/images/a.png", "new"))).toEqual([{ ...SAME, assetVersion: 2 }]);
   const backgrounds = { "assets/video/me.mp4": { mode: "blur" } };
   const storyboard = JSON.stringify({ scenes: [], backgrounds });

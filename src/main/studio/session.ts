@@ -92,11 +92,12 @@ export class StudioSession {
 
   /** Takes paths, relative to the workspace, that were written, made or removed. */
   onFilesChanged(paths: string[]): void {
-    const compiles = isAmong(this.#manifestPath, paths) || this.#compiler.affectedBy(paths).length > 0;
+    const changed = new Set(paths);
+    const compiles = isAmong(this.#manifestPath, changed) || this.#compiler.affectedBy(changed).length > 0;
     if (compiles && this.#compiling++ === 0) this.#send({ processing: COMPILING });
     void this.#enqueue(async () => {
       try {
-        if (!this.#disposed) await this.#applyChange(paths);
+        if (!this.#disposed) await this.#applyChange(changed);
       } catch (error) {
         this.#reportFailedChange(errorText(error));
       }
@@ -165,11 +166,11 @@ export class StudioSession {
     if (!this.#disposed) this.#push({ video: this.video, ...changes, diagnostics: this.diagnostics() });
   }
 
-  async #applyChange(paths: string[]): Promise<void> {
+  async #applyChange(changed: ReadonlySet<string>): Promise<void> {
     const update: Omit<StudioUpdate, "video" | "diagnostics"> = {};
     const modules: CompiledModule[] = [];
 
-    if (isAmong(this.#manifestPath, paths)) {
+    if (isAmong(this.#manifestPath, changed)) {
       const before = JSON.stringify(this.#manifest);
       if (this.#loadManifest()) {
         if (JSON.stringify(this.#manifest) !== before) {
@@ -185,7 +186,7 @@ export class StudioSession {
     }
 
     const fresh = new Set(modules.map(({ id }) => id));
-    const rebuilt = this.#compiler.affectedBy(paths).filter((id) => !fresh.has(id));
+    const rebuilt = this.#compiler.affectedBy(changed).filter((id) => !fresh.has(id));
     const versions = rebuilt.map((id) => this.#compiler.get(id)!.module.version);
     const records = await Promise.all(rebuilt.map((id) => this.#compiler.build(id)));
     for (const [index, { module }] of records.entries()) {
@@ -195,7 +196,7 @@ export class StudioSession {
     }
     if (modules.length > 0) update.modules = modules;
 
-    if (isAmong(`${this.#folder}/storyboard.json`, paths)) {
+    if (isAmong(`${this.#folder}/storyboard.json`, changed)) {
       const backgrounds = this.#fileBackgrounds();
       const text = stableJson(backgrounds);
       if (text !== this.#sentBackgrounds) {
@@ -204,7 +205,7 @@ export class StudioSession {
       }
     }
 
-    if (paths.some((changed) => changed.split("/", 1)[0] === LAYOUT.assets)) {
+    if (changed.values().some((file) => file.split("/", 1)[0] === LAYOUT.assets)) {
       update.assetVersion = ++this.#assetVersion;
     }
 
