@@ -139,11 +139,6 @@ export interface ComponentSetup {
   source: { video: string; clipId: string; clipTitle: string } | null;
 }
 
-export interface ComponentPreview {
-  setup: ComponentSetup;
-  snapshot: Omit<StudioSnapshot, "backgrounds" | "processing">;
-}
-
 export type ComponentThumbnailResult =
   { kind: "image"; url: string } | { kind: "audio" } | { kind: "none" } | { kind: "error"; message: string };
 
