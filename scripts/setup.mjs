@@ -1,0 +1,137 @@
+// Runs before `npm start` and `npm test`, on any Node from 20 on and without a package installed:
+// fetches the npm packages when they are missing or outdated, and the programs that Ostrel calls on.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+process.chdir(root);
+
+if (Number(process.versions.node.split(".")[0]) < 20) {
+  fail(`Ostrel needs Node 20 or newer; this is ${process.version}.`);
+}
+installPackages();
+installPrograms();
+
+function installPackages() {
+  const wanted = createHash("sha256")
+    .update(readFileSync("package-lock.json"))
+    .update(`${process.platform}-${process.arch}`)
+    .digest("hex");
+  const stamp = join("node_modules", ".installed");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  console.log("Installing packages…");
+  // Asked through npm itself where it started this script: on Windows it is no program of its own.
+  const npm = process.env.npm_execpath;
+  const args = [existsSync("node_modules") ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  run(npm ? process.execPath : "npm", npm ? [npm, ...args] : args) ||
+    fail("The npm packages could not be installed.");
+  writeFileSync(stamp, wanted);
+}
+
+function installPrograms() {
+  if (process.platform !== "linux") return reportMissing();
+  const isDebian = existsSync("/etc/debian_version") && onPath("dpkg-query") && onPath("apt-get");
+  if (!isDebian) return reportMissing();
+
+  const packages = [
+    "chromium", // windows
+    "chromium-headless-shell", // exports
+    "ffmpeg",
+    "zenity", // dialogs
+    "xdg-utils", // links and folders outside the app
+    "xvfb", // windows in tests
+    "fonts-liberation",
+    "fonts-noto-core",
+    "fonts-noto-color-emoji",
+    "espeak-ng", // reading aloud
+  ];
+  const missing = packages.filter((name) => !isInstalled(name));
+  if (missing.length === 0) return;
+
+  const asRoot = process.getuid() === 0 ? [] : ["sudo", "-n"];
+  const mayInstall = asRoot.length === 0 || spawnSync("sudo", ["-n", "true"]).status === 0;
+  if (!mayInstall) return reportMissing(`sudo apt-get install ${missing.join(" ")}`);
+
+  console.log(`Installing ${missing.join(", ")}…`);
+  const apt = (...args) => {
+    const [program, ...rest] = [
+      ...asRoot,
+      "env",
+      "DEBIAN_FRONTEND=noninteractive",
+      "apt-get",
+      "-q",
+      "-y",
+      ...args,
+    ];
+    return run(program, rest, "ignore");
+  };
+  apt("update");
+  // One at a time where the whole list fails: not every release of Debian and Ubuntu has each of them.
+  if (!apt("install", "--no-install-recommends", ...missing)) {
+    for (const name of missing) apt("install", "--no-install-recommends", name);
+  }
+  reportMissing();
+}
+
+/** What can't be installed from here is named, with the command that does it. */
+function reportMissing(command) {
+  const commands = {
+    darwin: { browser: "brew install --cask chromium", ffmpeg: "brew install ffmpeg" },
+    win32: { browser: "winget install Google.Chrome", ffmpeg: "winget install Gyan.FFmpeg" },
+  }[process.platform];
+  const missing = [];
+  if (!hasBrowser()) missing.push(["Chromium, Chrome or Edge", commands?.browser]);
+  if (!process.env.OSTREL_FFMPEG && !onPath("ffmpeg")) missing.push(["ffmpeg", commands?.ffmpeg]);
+  if (missing.length === 0) {
+    if (command) console.log(`Some of what Ostrel can use is missing. To install it:\n  ${command}`);
+    return;
+  }
+  const how = missing.map(([name, install]) => install && `${name}:  ${install}`).filter(Boolean);
+  fail(
+    `Ostrel needs ${missing.map(([name]) => name).join(" and ")}. To install what is missing:\n  ` +
+      (command ?? (how.join("\n  ") || "use your system's package manager")),
+  );
+}
+
+function hasBrowser() {
+  if (process.platform === "linux") {
+    return ["chromium", "google-chrome-stable", "google-chrome", "microsoft-edge", "chromium-browser"].some(
+      onPath,
+    );
+  }
+  const folders =
+    process.platform === "darwin"
+      ? ["/Applications", join(process.env.HOME ?? "", "Applications")]
+      : [process.env.ProgramFiles, process.env["ProgramFiles(x86)"], process.env.LOCALAPPDATA];
+  const programs =
+    process.platform === "darwin"
+      ? ["Chromium.app", "Google Chrome.app", "Microsoft Edge.app"]
+      : [
+          "Chromium\\Application\\chrome.exe",
+          "Google\\Chrome\\Application\\chrome.exe",
+          "Microsoft\\Edge\\Application\\msedge.exe",
+        ];
+  return folders.some((folder) => folder && programs.some((program) => existsSync(join(folder, program))));
+}
+
+function isInstalled(name) {
+  const { stdout } = spawnSync("dpkg-query", ["-W", "-f=${db:Status-Status}", name], { encoding: "utf8" });
+  return stdout === "installed";
+}
+
+function onPath(program) {
+  const name = process.platform === "win32" ? `${program}.exe` : program;
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
+}
+
+function run(program, args, output = "inherit") {
+  return spawnSync(program, args, { stdio: ["ignore", output, "inherit"] }).status === 0;
+}
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
