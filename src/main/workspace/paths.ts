@@ -65,3 +65,12 @@ export const isFolderName = (name: unknown): name is string =>
 /** The path relative to the root, with "/"; "" for the root itself. */
 export const toRel = (root: string, absolute: string): string =>
   path.relative(root, absolute).split(path.sep).join("/");
+
+/** Where a path leads once links are followed; a path to nothing leads to itself. */
+export function realPath(file: string): string {
+  try {
+    return fs.realpathSync(file);
+  } catch {
+    return file;
+  }
+}

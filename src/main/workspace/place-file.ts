@@ -14,7 +14,6 @@ export async function placeFile(wanted: string, write: WriteStep): Promise<strin
   fs.mkdirSync(folder, { recursive: true });
   // Where the folder really lies, so that the name can be taken over without copying to another disk.
   const temporary = temporaryFor(path.join(fs.realpathSync(folder), "file"), path.extname(wanted));
-  fs.mkdirSync(path.dirname(temporary), { recursive: true });
   try {
     await write(temporary);
     // Looking and taking happen in one go: two files that are ready at once can't get the same name.

@@ -24,7 +24,7 @@ import { WorkspaceDb } from "./database.ts";
 import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
-import { LAYOUT, MEDIA_FOLDERS, META_DIR, resolveInside } from "./paths.ts";
+import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
 import { watchFolder, type FolderWatch } from "./watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
@@ -67,10 +67,8 @@ export class Workspace {
         withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")),
       });
     }
-    const workspace = new Workspace(root, readManifest(root));
-    workspace.ensureLayout();
     clearTemporary(root);
-    return workspace;
+    return prepared(new Workspace(root, readManifest(root)));
   }
 
   static init(folder: string, { withStarter = false } = {}): Workspace {
@@ -84,10 +82,7 @@ export class Workspace {
     fs.mkdirSync(path.join(root, META_DIR), { recursive: true });
     writeJson(manifestFile(root), manifest);
     writeFile(path.join(root, META_DIR, ".gitignore"), GITIGNORE);
-    const workspace = new Workspace(root, manifest);
-    workspace.ensureLayout();
-    if (withStarter) workspace.writeStarter();
-    return workspace;
+    return prepared(new Workspace(root, manifest), { withStarter });
   }
 
   get info(): WorkspaceInfo {
@@ -278,6 +273,18 @@ export class Workspace {
   }
 }
 
+/** A workspace whose folders can't be made doesn't stay open. */
+function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace {
+  try {
+    workspace.ensureLayout();
+    if (withStarter) workspace.writeStarter();
+    return workspace;
+  } catch (error) {
+    workspace.close();
+    throw error;
+  }
+}
+
 const manifestFile = (root: string): string => path.join(root, META_DIR, MANIFEST);
 
 function readManifest(root: string): WorkspaceManifest {
@@ -295,6 +302,5 @@ function readManifest(root: string): WorkspaceManifest {
 
 /** A copied folder brings its id along, and media addresses would then lead into the other one. */
 function belongsToAnother(root: string, id: string): boolean {
-  const real = fs.realpathSync(root);
-  return [...opened].some((other) => other.manifest.id === id && fs.realpathSync(other.root) !== real);
+  return [...opened].some((other) => other.manifest.id === id && realPath(other.root) !== realPath(root));
 }

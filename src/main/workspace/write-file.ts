@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
 import { note } from "./own-writes.ts";
-import { META_DIR } from "./paths.ts";
+import { META_DIR, realPath } from "./paths.ts";
 
 /**
  * Writes a file of a workspace so that a full disk or a killed process leaves the old one whole: the new
@@ -25,14 +25,30 @@ export const writeJson = (file: string, value: unknown): void =>
 
 const PART = ".part-";
 
-/** A free name in the temporary folder of the workspace that holds the file; beside the file if none does. */
-export function temporaryFor(file: string, extension = ""): string {
-  const name = `${PART}${randomUUID()}${extension}`;
-  for (let folder = path.dirname(file); ; folder = path.dirname(folder)) {
-    const meta = path.join(folder, META_DIR);
-    if (fs.existsSync(meta)) return path.join(meta, "tmp", name);
-    if (folder === path.dirname(folder)) return path.join(path.dirname(file), name);
+/**
+ * A free name on the same disk as the file, from where it can be renamed to it: in the temporary folder of the
+ * workspace that holds the file, or else beside it.
+ */
+export const temporaryFor = (file: string, extension = ""): string =>
+  path.join(temporaryFolder(path.dirname(file)), `${PART}${randomUUID()}${extension}`);
+
+function temporaryFolder(beside: string): string {
+  const meta = metaAbove(beside);
+  if (!meta || fs.statSync(meta).dev !== fs.statSync(beside, { throwIfNoEntry: false })?.dev) return beside;
+  const folder = path.join(meta, "tmp");
+  try {
+    fs.mkdirSync(folder, { recursive: true });
+    return folder;
+  } catch {
+    return beside;
   }
+}
+
+function metaAbove(folder: string): string | null {
+  const meta = path.join(folder, META_DIR);
+  if (fs.existsSync(meta)) return meta;
+  const parent = path.dirname(folder);
+  return parent === folder ? null : metaAbove(parent);
 }
 
 /** Failures that say "not by this way", unlike a full disk, where writing in place would lose the old file. */
@@ -41,7 +57,6 @@ const REFUSED = new Set(["EACCES", "EBUSY", "EEXIST", "ENOENT", "ENOTDIR", "EPER
 function replace(target: string, data: string | Uint8Array, mode: number | undefined): boolean {
   const temporary = temporaryFor(target);
   try {
-    fs.mkdirSync(path.dirname(temporary), { recursive: true });
     fs.writeFileSync(temporary, data, { flag: "wx" });
     if (mode !== undefined) fs.chmodSync(temporary, mode);
     fs.renameSync(temporary, target);
@@ -62,14 +77,6 @@ function refuseReadOnly(file: string, mode: number): void {
   throw Object.assign(new Error(message), { code: "EACCES", syscall: "open", path: file });
 }
 
-function realPath(file: string): string {
-  try {
-    return fs.realpathSync(file);
-  } catch {
-    return file;
-  }
-}
-
 /** Of a real path, only a link to something missing is one; writing through it creates what it names. */
 const isLink = (file: string): boolean =>
   fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
@@ -79,10 +86,12 @@ const LEFT_BEHIND_MS = 60 * 60 * 1000;
 /** Removes what a killed process left in the temporary folder. A long copy still changes, so it is spared. */
 export function clearTemporary(root: string): void {
   const folder = path.join(root, META_DIR, "tmp");
-  if (!fs.existsSync(folder)) return;
-  for (const name of fs.readdirSync(folder)) {
-    if (!name.startsWith(PART)) continue;
-    const file = path.join(folder, name);
-    if (Date.now() - fs.statSync(file).mtimeMs > LEFT_BEHIND_MS) fs.rmSync(file, { force: true });
+  try {
+    for (const name of fs.readdirSync(folder)) {
+      const file = path.join(folder, name);
+      if (name.startsWith(PART) && Date.now() - fs.statSync(file).mtimeMs > LEFT_BEHIND_MS) fs.rmSync(file);
+    }
+  } catch {
+    // Nothing there yet, or another window clears it too; what stays does no harm.
   }
 }
