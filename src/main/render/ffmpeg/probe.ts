@@ -1,0 +1,23 @@
+import { ffprobePath } from "./programs.ts";
+import { run } from "./run.ts";
+
+/** What ffprobe writes for the entries, or nothing when it can't read the file. */
+const ask = (file: string, ...entries: string[]): Promise<string> =>
+  run(ffprobePath(), ["-v", "error", ...entries, "-of", "csv=p=0", file]).then(
+    ({ stdout }) => stdout.trim(),
+    () => "",
+  );
+
+export const hasAudioStream = async (file: string): Promise<boolean> =>
+  (await ask(file, "-select_streams", "a:0", "-show_entries", "stream=codec_type")) !== "";
+
+/** Channels of a file's first sound; 0 when it has none. */
+export const audioChannels = async (file: string): Promise<number> =>
+  Number.parseInt(await ask(file, "-select_streams", "a:0", "-show_entries", "stream=channels")) || 0;
+
+/** Null when the file can't be read or doesn't say how long it is. */
+export async function probeDurationSeconds(file: string): Promise<number | null> {
+  const answer = await ask(file, "-show_entries", "format=duration");
+  const seconds = answer === "" ? NaN : Number(answer);
+  return Number.isFinite(seconds) ? seconds : null;
+}

@@ -1,0 +1,104 @@
+import { once } from "node:events";
+import type { ChildProcess } from "../../../platform/contract.ts";
+import { ffmpegPath, ffprobePath, startProgram } from "./programs.ts";
+
+export interface RunResult {
+  stdout: string;
+  stderr: string;
+  /** 1 when the program ended without one, such as by a signal. */
+  code: number;
+}
+
+/** Runs a program to its end and keeps all that it says. Only one that can't be started rejects. */
+export async function run(
+  program: string,
+  args: readonly string[],
+  { signal }: { signal?: AbortSignal | undefined } = {},
+): Promise<RunResult> {
+  let stdout = "";
+  let stderr = "";
+  const child = startProgram(program, args, { stdio: ["ignore", "pipe", "pipe"] });
+  child.stdout!.setEncoding("utf8").on("data", (text: string) => (stdout += text));
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => (stderr += text));
+  const code = await ending(child, signal);
+  return { stdout, stderr, code };
+}
+
+export interface FfmpegRun {
+  args: readonly string[];
+  /** Expected length of the output; without it no progress is told. */
+  durationSeconds?: number | undefined;
+  /** Hears fractions from 0 to 1. */
+  onProgress?: ((fraction: number) => void) | undefined;
+  signal?: AbortSignal | undefined;
+  cwd?: string | undefined;
+  /** How many characters of the error output are kept: the last ones. */
+  stderrLimit?: number | undefined;
+}
+
+/** Runs ffmpeg and answers what it wrote on its error output, where its measuring filters report. */
+export async function runFfmpeg({
+  args,
+  durationSeconds,
+  onProgress,
+  signal,
+  cwd,
+  stderrLimit = 20_000,
+}: FfmpegRun): Promise<string> {
+  if (signal?.aborted) throw new Error("Cancelled");
+  const child = startProgram(ffmpegPath(), ["-hide_banner", "-nostats", "-progress", "pipe:1", ...args], {
+    stdio: ["ignore", "pipe", "pipe"],
+    ...(cwd !== undefined && { cwd }),
+  });
+  let said = "";
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => (said = (said + text).slice(-stderrLimit)));
+  let line = "";
+  child.stdout!.setEncoding("utf8").on("data", (text: string) => {
+    const lines = (line + text).split("\n");
+    line = lines.pop()!;
+    if (!durationSeconds || !onProgress) return;
+    for (const complete of lines) {
+      const microseconds = /^out_time_us=(\d+)/.exec(complete)?.[1];
+      if (microseconds) onProgress(Math.min(1, Number(microseconds) / 1e6 / durationSeconds));
+    }
+  });
+  const code = await ending(child, signal);
+  if (code === 0) return said;
+  throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
+}
+
+/** The last lines that say something, as one. */
+export const lastLines = (text: string, count: number): string =>
+  text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(-count)
+    .join(" ");
+
+/** The exit code, once all output has been read. An abort kills the program and rejects with "Cancelled". */
+async function ending(child: ChildProcess, signal: AbortSignal | undefined): Promise<number> {
+  const kill = () => child.kill("SIGKILL");
+  signal?.addEventListener("abort", kill, { once: true });
+  if (signal?.aborted) kill();
+  try {
+    const [code] = await once(child, "close");
+    if (signal?.aborted) throw new Error("Cancelled");
+    return code ?? 1;
+  } finally {
+    signal?.removeEventListener("abort", kill);
+  }
+}
+
+/** Makes sure that both programs work before a long job depends on them. */
+export async function assertFfmpeg(): Promise<void> {
+  await Promise.all(
+    [ffmpegPath(), ffprobePath()].map(async (program) => {
+      const reason = await run(program, ["-version"]).then(
+        ({ code, stderr }) => (code === 0 ? null : stderr.trim() || `exit code ${code}`),
+        (error: Error) => error.message,
+      );
+      if (reason !== null) throw new Error(`The bundled FFmpeg could not start (${program}): ${reason}`);
+    }),
+  );
+}
