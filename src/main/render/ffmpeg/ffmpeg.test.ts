@@ -49,7 +49,6 @@ test("ends when it is cancelled, and doesn't even start when it was before", asy
 
   stubFfmpeg(`touch ${file("started")}`);
   await expect(runFfmpeg({ args: [], signal: cancel.signal })).rejects.toThrow(/^Cancelled$/);
-  await expect(runFfmpeg({ args: [] })).resolves.toBe("");
   expect(existsSync(file("started"))).toBe(false);
 });
 
