@@ -1,0 +1,122 @@
+import type { FootageInfo } from "./probe.ts";
+
+/** A picture as bytes, row by row from the top, is "rgb24" or "gray": three bytes a pixel, or one. */
+type PixelFormat = "rgb24" | "gray";
+
+/**
+ * Scales footage and brings its colours to full-range RGB. It ends in "format=rgb24", which occurs once, for
+ * whoever wants grey instead.
+ */
+export function rgbFilters(info: FootageInfo, width: number, height: number): string {
+  if (info.toneMap) {
+    return [
+      `zscale=w=${width}:h=${height}:f=spline36:t=linear:npl=100`,
+      "format=gbrpf32le",
+      "zscale=p=bt709",
+      "tonemap=tonemap=hable:desat=0",
+      "zscale=t=bt709:m=bt709:r=full",
+      "format=rgb24",
+    ].join(",");
+  }
+  const range = info.fullRange ? "full" : "limited";
+  return `scale=${width}:${height}:flags=lanczos+accurate_rnd+full_chroma_int:in_color_matrix=${info.matrix}:in_range=${range}:out_range=full,format=rgb24`;
+}
+
+/** Writes `count` raw frames from frame `start` on. */
+export function decodeArgs({
+  file,
+  info,
+  start,
+  count,
+  filters,
+  pixFmt,
+}: {
+  file: string;
+  info: FootageInfo;
+  start: number;
+  count: number;
+  /** What happens to each frame, or "". */
+  filters: string;
+  pixFmt: PixelFormat;
+}): string[] {
+  return [
+    ...(start > 0 ? ["-ss", (start / info.fps).toFixed(6)] : []),
+    ...["-i", file, "-an", "-sn"],
+    // An even rate comes first, so that frame numbers are times.
+    ...["-vf", filters ? `fps=${info.fps},${filters}` : `fps=${info.fps}`],
+    ...["-frames:v", String(count), "-f", "rawvideo", "-pix_fmt", pixFmt, "-"],
+  ];
+}
+
+const rawInput = (pixFmt: PixelFormat, width: number, height: number, fps: number) => [
+  "-f",
+  "rawvideo",
+  "-pix_fmt",
+  pixFmt,
+  "-s",
+  `${width}x${height}`,
+  "-r",
+  String(fps),
+  "-i",
+  "-",
+];
+
+export const REC709_OUTPUT = {
+  filter: "scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd+full_chroma_int,format=yuv420p",
+  tags: ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"],
+} as const;
+
+/** Makes a clip of raw RGB frames, with the sound that the source has in the same span. */
+export function compositeEncodeArgs({
+  width,
+  height,
+  fps,
+  source,
+  info,
+  startSeconds,
+  seconds,
+  output,
+}: {
+  width: number;
+  height: number;
+  fps: number;
+  source: string;
+  info: Pick<FootageInfo, "hasAudio" | "audioCodec">;
+  startSeconds: number;
+  seconds: number;
+  output: string;
+}): string[] {
+  const length = ["-t", seconds.toFixed(6)];
+  const sound = [
+    ...(startSeconds > 0 ? ["-ss", startSeconds.toFixed(6)] : []),
+    ...[...length, "-i", source, "-map", "0:v", "-map", "1:a:0"],
+    ...(info.audioCodec === "aac" && startSeconds === 0 ? ["-c:a", "copy"] : ["-c:a", "aac", "-b:a", "320k"]),
+  ];
+  return [
+    ...rawInput("rgb24", width, height, fps),
+    ...(info.hasAudio ? sound : ["-map", "0:v", "-an"]),
+    ...["-vf", [...evenSize(width, height), REC709_OUTPUT.filter].join(",")],
+    ...["-c:v", "libx264", "-preset", "slow", "-crf", "14", "-profile:v", "high", ...REC709_OUTPUT.tags],
+    ...[...length, "-movflags", "+faststart", output],
+  ];
+}
+
+/** A filter that takes off the last column or row where H.264 needs an even number; none for even sizes. */
+export const evenSize = (width: number, height: number): string[] =>
+  width % 2 || height % 2 ? [`crop=${width - (width % 2)}:${height - (height % 2)}:0:0`] : [];
+
+/** Keeps grey frames without loss, in Matroska whatever the output's name. */
+export const matteEncodeArgs = ({
+  width,
+  height,
+  fps,
+  output,
+}: {
+  width: number;
+  height: number;
+  fps: number;
+  output: string;
+}): string[] => [
+  ...rawInput("gray", width, height, fps),
+  ...["-c:v", "ffv1", "-level", "3", "-pix_fmt", "gray", "-f", "matroska", output],
+];

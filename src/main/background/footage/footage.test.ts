@@ -1,0 +1,147 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { runFfmpeg } from "../../render/ffmpeg/index.ts";
+import {
+  compositeEncodeArgs,
+  decodeArgs,
+  FrameReader,
+  FrameWriter,
+  matteEncodeArgs,
+  measureDurationSeconds,
+  probeMedia,
+  probeVideo,
+  rgbFilters,
+  summarizeProbe,
+} from "./index.ts";
+import { frameRate, quarterTurn, type RawProbe } from "./probe.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "ostrel-footage-"));
+const file = (name: string) => join(folder, name);
+const make = (...args: string[]) => runFfmpeg({ args: ["-v", "error", ...args] });
+const lavfi = (source: string) => ["-f", "lavfi", "-i", source];
+
+beforeAll(async () => {
+  await make(
+    ...lavfi("color=c=0xC72827:s=320x180:r=25:d=2"),
+    ...lavfi("sine=duration=2"),
+    ...["-vf", "scale=out_color_matrix=bt709,format=yuv420p", "-colorspace", "bt709"],
+    file("red.mp4"),
+  );
+  await make("-i", file("red.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("turned.mp4"));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test("knows footage, also when it was filmed upright", async () => {
+  expect(await probeVideo(file("red.mp4"))).toEqual({
+    ...{ width: 320, height: 180, fps: 25, frames: 50, duration: 2 },
+    ...{ hasAudio: true, audioCodec: "aac" },
+    ...{ matrix: "bt709", fullRange: false, hdr: false, toneMap: false },
+  });
+  expect(await probeVideo(file("turned.mp4"))).toMatchObject({ width: 180, height: 320 });
+  await expect(probeVideo(file("missing.mp4"))).rejects.toThrow(/^Couldn't read missing.mp4: .*No such file/);
+});
+
+test.each([
+  ["30000/1001", 30000 / 1001],
+  ["25", 25],
+  ["0/0", null],
+  ["1000/1", null],
+  ["", null],
+])("reads the rate %s", (text, rate) => expect(frameRate(text)).toBe(rate));
+
+test.each([
+  [{ side_data_list: [{}, { rotation: -90 }] }, 90],
+  [{ tags: { rotate: "270" } }, 90],
+  [{ side_data_list: [{ rotation: 180 }], tags: { rotate: "90" } }, 0],
+])("%j is turned by %i", (stream, turn) => expect(quarterTurn(stream)).toBe(turn));
+
+const cover = { codec_type: "video", codec_name: "mjpeg", width: 600, height: 600 };
+test.each<[string, RawProbe, object]>([
+  ["a song with its cover", { streams: [{ codec_type: "audio" }, cover] }, { hasVideo: false, duration: 7 }],
+  ["a picture", { streams: [{ ...cover, codec_name: "png" }] }, { hasVideo: false, duration: null }],
+  ["an animation", { streams: [{ ...cover, codec_name: "gif" }] }, { hasVideo: true, duration: 7 }],
+  ["motion JPEG", { streams: [{ ...cover, nb_frames: "50" }] }, { hasVideo: true, duration: 7 }],
+])("summarises %s", (_, probe, expected) =>
+  expect(summarizeProbe({ ...probe, format: { duration: "7.0" } }, 1)).toMatchObject(expected),
+);
+
+test("summarises a real file", async () => {
+  expect(await probeMedia(file("red.mp4"))).toMatchObject({
+    duration: 2,
+    streams: [
+      { index: 0, type: "video", codec: "h264", width: 320, height: 180, fps: 25, still: false },
+      { index: 1, type: "audio", codec: "aac", sampleRate: 44100, channels: 1, layout: "mono" },
+    ],
+  });
+});
+
+test("measures a recording that doesn't say how long it is", async () => {
+  const live = ["-c:v", "libvpx", "-an", "-f", "webm", "-live", "1"];
+  await make("-i", file("red.mp4"), ...live, file("live.webm"));
+  expect((await probeMedia(file("live.webm"))).duration).toBeNull();
+  expect(await measureDurationSeconds(file("live.webm"))).toBeCloseTo(2, 1);
+});
+
+test("reads frames in their colours, from any frame on, until the footage ends", async () => {
+  const info = await probeVideo(file("red.mp4"));
+  const args = { file: file("red.mp4"), info, filters: rgbFilters(info, 16, 10), pixFmt: "rgb24" } as const;
+  const reader = new FrameReader(decodeArgs({ ...args, start: 45, count: 30 }), 16 * 10 * 3);
+  const frames: Buffer[] = [];
+  for (let frame; (frame = await reader.read());) frames.push(frame);
+  expect(frames).toHaveLength(5);
+  const [red, green, blue] = frames[0]!;
+  for (const [seen, meant] of [
+    [red, 0xc7],
+    [green, 0x28],
+    [blue, 0x27],
+  ]) {
+    expect(Math.abs(seen! - meant!)).toBeLessThan(5);
+  }
+
+  const broken = new FrameReader(["-i", file("missing.mp4"), "-f", "rawvideo", "-"], 1);
+  await expect(broken.read()).rejects.toThrow(/^FFmpeg couldn't decode the footage: .*No such file/);
+});
+
+test("keeps grey frames as they are", async () => {
+  const [width, height] = [31, 17];
+  const frames = Array.from({ length: 9 }, (_, frame) =>
+    Buffer.from(Array.from({ length: width * height }, (_, pixel) => (pixel * 7 + frame * 31) % 256)),
+  );
+  const writer = new FrameWriter(matteEncodeArgs({ width, height, fps: 30, output: file("matte") }));
+  for (const frame of frames) await writer.write(frame);
+  await writer.finish();
+  const reader = new FrameReader(["-i", file("matte"), "-f", "rawvideo", "-"], width * height);
+  for (const frame of frames) expect((await reader.read())!.equals(frame)).toBe(true);
+  expect(await reader.read()).toBeNull();
+});
+
+test("composites odd-sized footage, with its sound", async () => {
+  const info = { hasAudio: true, audioCodec: "aac" };
+  const [width, height, fps] = [33, 17, 25];
+  const clip = { width, height, fps, source: file("red.mp4"), info, seconds: 0.4, output: file("odd.mp4") };
+  const writer = new FrameWriter(compositeEncodeArgs({ ...clip, startSeconds: 0.5 }));
+  for (let frame = 0; frame < 10; frame++) await writer.write(Buffer.alloc(width * height * 3, 200));
+  await writer.finish();
+  expect(await probeVideo(file("odd.mp4"))).toMatchObject({
+    width: 32,
+    height: 16,
+    frames: 10,
+    hasAudio: true,
+  });
+
+  expect(compositeEncodeArgs({ ...clip, startSeconds: 0 }).join(" ")).toContain("-map 1:a:0 -c:a copy -vf");
+});
+
+test("an encoder that fails says why", async () => {
+  writeFileSync(file("taken"), "");
+  const writer = new FrameWriter(
+    matteEncodeArgs({ width: 64, height: 64, fps: 30, output: file("taken/x") }),
+  );
+  const writeAll = async () => {
+    for (;;) await writer.write(Buffer.alloc(64 * 64));
+  };
+  await expect(writeAll()).rejects.toThrow(/^FFmpeg failed: .*Not a directory/s);
+  expect(readFileSync(file("taken"), "utf8")).toBe("");
+});

@@ -1,0 +1,157 @@
+import { rmSync } from "node:fs";
+import type { ChildProcess } from "../../../platform/contract.ts";
+import { ffmpegPath, lastLines, startProgram } from "../../render/ffmpeg/index.ts";
+
+const TAIL_CHARACTERS = 4000;
+
+/** An ffmpeg at work: its last words, and its exit code once it has ended. */
+class Worker {
+  readonly child: ChildProcess;
+  said = "";
+  startError: Error | undefined;
+  /** −1 when it could not start, 1 when a signal ended it. */
+  readonly exit: Promise<number>;
+
+  constructor(args: readonly string[], stdio: ("ignore" | "pipe")[]) {
+    this.child = startProgram(ffmpegPath(), ["-hide_banner", "-loglevel", "error", ...args], { stdio });
+    this.child
+      .stderr!.setEncoding("utf8")
+      .on("data", (text: string) => (this.said = (this.said + text).slice(-TAIL_CHARACTERS)));
+    this.exit = new Promise((resolve) => {
+      this.child.once("error", (error) => {
+        this.startError = error;
+        resolve(-1);
+      });
+      this.child.once("close", (code) => resolve(code ?? 1));
+    });
+  }
+
+  kill(): void {
+    this.child.kill("SIGKILL");
+  }
+}
+
+/**
+ * Pulls raw frames of a fixed size out of an ffmpeg, one `read` at a time. The decoder rests while two frames
+ * wait, so long footage takes no more memory than short.
+ */
+export class FrameReader {
+  readonly #worker: Worker;
+  readonly #frameBytes: number;
+  #chunks: Buffer[] = [];
+  #buffered = 0;
+  #ended = false;
+  #wake: () => void = () => undefined;
+
+  constructor(args: readonly string[], frameBytes: number) {
+    this.#frameBytes = frameBytes;
+    this.#worker = new Worker(["-nostdin", ...args], ["ignore", "pipe", "pipe"]);
+    const end = () => {
+      this.#ended = true;
+      this.#wake();
+    };
+    this.#output.on("data", (chunk: Buffer) => {
+      this.#chunks.push(chunk);
+      this.#buffered += chunk.length;
+      if (this.#buffered >= 2 * frameBytes) this.#output.pause();
+      this.#wake();
+    });
+    this.#output.once("end", end).once("error", end);
+    this.#worker.child.once("error", end);
+  }
+
+  get #output() {
+    return this.#worker.child.stdout!;
+  }
+
+  /** The next frame, in a buffer that belongs to the caller; null at the end. */
+  async read(): Promise<Buffer | null> {
+    while (this.#buffered < this.#frameBytes) {
+      if (this.#ended) return this.#end();
+      const woken = new Promise<void>((resolve) => (this.#wake = resolve));
+      this.#output.resume();
+      await woken;
+    }
+    const frame = Buffer.allocUnsafeSlow(this.#frameBytes);
+    for (let filled = 0; filled < frame.length;) {
+      const chunk = this.#chunks[0]!;
+      const taken = chunk.copy(frame, filled);
+      filled += taken;
+      if (taken < chunk.length) this.#chunks[0] = chunk.subarray(taken);
+      else this.#chunks.shift();
+    }
+    this.#buffered -= this.#frameBytes;
+    if (this.#buffered < 2 * this.#frameBytes) this.#output.resume();
+    return frame;
+  }
+
+  async #end(): Promise<null> {
+    const { exit, startError } = this.#worker;
+    const code = await exit;
+    if (code === 0 || code === 255) return null;
+    const reason = lastLines(this.#worker.said, 2) || startError?.message || `exit code ${code}`;
+    throw new Error(`FFmpeg couldn't decode the footage: ${reason}`);
+  }
+
+  kill(): void {
+    this.#ended = true;
+    this.#worker.kill();
+    this.#wake();
+  }
+}
+
+/** Pushes raw frames into an ffmpeg. */
+export class FrameWriter {
+  readonly #worker: Worker;
+  #failure: Error | undefined;
+
+  constructor(args: readonly string[]) {
+    this.#worker = new Worker(["-y", ...args], ["pipe", "ignore", "pipe"]);
+    const fail = (error: Error) => void (this.#failure ??= error);
+    this.#worker.child.once("error", fail);
+    this.#worker.child.stdin!.on("error", fail);
+  }
+
+  /** Resolves when the encoder has taken the frame, or has room for more. */
+  async write(frame: Uint8Array): Promise<void> {
+    if (this.#failure) throw await this.#explained(this.#failure);
+    const input = this.#worker.child.stdin!;
+    await new Promise<void>((resolve, reject) => {
+      const taken = input.write(frame, (error) => (error ? reject(error) : resolve()));
+      if (taken) resolve();
+    }).catch(async (error: Error) => {
+      throw await this.#explained(error);
+    });
+  }
+
+  /** The encoder's own words say more than a broken pipe, once it has ended. */
+  async #explained(failure: Error): Promise<Error> {
+    await this.#worker.exit;
+    return new Error(`FFmpeg failed: ${this.#worker.said.trim() || failure.message}`);
+  }
+
+  /** Resolves when the output is complete. */
+  async finish(): Promise<void> {
+    const { code, said } = await this.end();
+    if (code !== 0) throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
+  }
+
+  /** Says that no frame follows, and answers how the encoder ended. */
+  async end(): Promise<{ code: number; said: string }> {
+    this.#worker.child.stdin!.end();
+    const code = await this.#worker.exit;
+    return { code, said: this.#worker.said.trim() };
+  }
+
+  kill(): void {
+    this.#worker.kill();
+  }
+}
+
+export function removeQuietly(file: string): void {
+  try {
+    rmSync(file, { force: true });
+  } catch {
+    // Nothing depends on it.
+  }
+}

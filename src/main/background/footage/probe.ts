@@ -1,0 +1,221 @@
+import { statSync } from "node:fs";
+import { basename } from "node:path";
+import { ffmpegPath, ffprobePath, run } from "../../render/ffmpeg/index.ts";
+
+/** What counting frames and reading colours of one piece of footage needs. Frame n starts at n / fps seconds. */
+export interface FootageInfo {
+  /** In pixels, as it is displayed: a phone's recording that is turned has its sides swapped. */
+  width: number;
+  height: number;
+  fps: number;
+  /** At least 1. */
+  frames: number;
+  /** In seconds; 0 when the file doesn't say. */
+  duration: number;
+  hasAudio: boolean;
+  audioCodec: string | null;
+  matrix: "bt601" | "bt709" | "bt2020";
+  fullRange: boolean;
+  hdr: boolean;
+  /** HDR footage that this ffmpeg can bring down to the range of a normal screen. */
+  toneMap: boolean;
+}
+
+export type ProbeStream = { index: number; codec: string } & (
+  | {
+      type: "video";
+      width: number;
+      height: number;
+      fps: number | null;
+      pixelFormat: string | null;
+      still: boolean;
+    }
+  | {
+      type: "audio";
+      sampleRate: number | null;
+      channels: number | null;
+      layout: string | null;
+      language: string | null;
+    }
+  | { type: "subtitle" | "data" | "other"; language: string | null }
+);
+
+/** What any media file holds. */
+export interface ProbeSummary {
+  container: string;
+  /** In seconds; null for pictures and for files that don't say. */
+  duration: number | null;
+  sizeBytes: number;
+  bitRate: number | null;
+  /** Moving pictures: a cover image isn't one. */
+  hasVideo: boolean;
+  hasAudio: boolean;
+  streams: ProbeStream[];
+}
+
+/** Fields of ffprobe's answer. Most numbers come as texts. */
+interface RawStream {
+  index?: number;
+  codec_type?: string;
+  codec_name?: string;
+  width?: number;
+  height?: number;
+  avg_frame_rate?: string;
+  r_frame_rate?: string;
+  duration?: string;
+  nb_frames?: string;
+  pix_fmt?: string;
+  color_space?: string;
+  color_range?: string;
+  color_transfer?: string;
+  sample_rate?: string;
+  channels?: number;
+  channel_layout?: string;
+  side_data_list?: { rotation?: number | string }[];
+  tags?: { rotate?: string; language?: string };
+}
+
+export interface RawProbe {
+  streams?: RawStream[];
+  format?: { format_name?: string; duration?: string; bit_rate?: string };
+}
+
+export const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
+
+export async function ffprobeJson(file: string): Promise<RawProbe> {
+  const shown = ["-show_streams", "-show_format", "-of", "json"];
+  const { code, stdout, stderr } = await run(ffprobePath(), ["-v", "error", ...shown, file]);
+  const name = basename(file);
+  if (code !== 0) throw new Error(`Couldn't read ${name}: ${stderr.trim() || `exit code ${code}`}`);
+  try {
+    return JSON.parse(stdout) as RawProbe;
+  } catch {
+    throw new Error(`Couldn't read ${name}.`);
+  }
+}
+
+export async function probeVideo(file: string): Promise<FootageInfo> {
+  const { streams = [], format } = await ffprobeJson(file);
+  const video = streams.find(({ codec_type }) => codec_type === "video");
+  const audio = streams.find(({ codec_type }) => codec_type === "audio");
+  if (!video?.width || !video.height) throw new Error(`${basename(file)} has no video.`);
+  const { width, height } = displaySize(video);
+  const fps = frameRate(video.avg_frame_rate) ?? frameRate(video.r_frame_rate) ?? 30;
+  const duration = numberOr(video.duration) ?? numberOr(format?.duration) ?? 0;
+  const hdr = ["smpte2084", "arib-std-b67"].includes(video.color_transfer ?? "");
+  return {
+    width,
+    height,
+    fps,
+    frames: Math.max(1, Math.round(duration * fps)),
+    duration,
+    hasAudio: audio !== undefined,
+    audioCodec: audio?.codec_name ?? null,
+    matrix: matrixOf(video.color_space, height),
+    fullRange: video.color_range === "pc",
+    hdr,
+    toneMap: hdr && (await ffmpegFilters()).has("zscale"),
+  };
+}
+
+/** Footage that doesn't name its matrix has the one that is usual for its size. */
+function matrixOf(colourSpace = "", height: number): FootageInfo["matrix"] {
+  if (colourSpace.startsWith("bt2020")) return "bt2020";
+  if (colourSpace === "smpte170m" || colourSpace === "bt470bg") return "bt601";
+  return colourSpace === "bt709" || height >= 720 ? "bt709" : "bt601";
+}
+
+export const probeMedia = async (file: string): Promise<ProbeSummary> =>
+  summarizeProbe(await ffprobeJson(file), statSync(file).size);
+
+export function summarizeProbe({ streams: raw = [], format }: RawProbe, sizeBytes: number): ProbeSummary {
+  const streams = raw.map(summarizeStream);
+  const isStill = (stream: ProbeStream) => stream.type === "video" && stream.still;
+  const onlyStills = streams.length > 0 && streams.every(isStill);
+  return {
+    container: format?.format_name ?? "unknown",
+    duration: onlyStills ? null : numberOr(format?.duration),
+    sizeBytes,
+    bitRate: numberOr(format?.bit_rate),
+    hasVideo: streams.some((stream) => stream.type === "video" && !stream.still),
+    hasAudio: streams.some(({ type }) => type === "audio"),
+    streams,
+  };
+}
+
+function summarizeStream(stream: RawStream, position: number): ProbeStream {
+  const codec = stream.codec_name ?? "unknown";
+  const named = { index: stream.index ?? position, codec };
+  const language = stream.tags?.language ?? null;
+  switch (stream.codec_type) {
+    case "video":
+      return {
+        ...named,
+        type: "video",
+        ...displaySize(stream),
+        fps: frameRate(stream.avg_frame_rate) ?? frameRate(stream.r_frame_rate),
+        pixelFormat: stream.pix_fmt ?? null,
+        // An animated GIF may not count its frames.
+        still: STILL_CODECS.has(codec) && codec !== "gif" && !((numberOr(stream.nb_frames) ?? 0) > 1),
+      };
+    case "audio":
+      return {
+        ...named,
+        type: "audio",
+        sampleRate: numberOr(stream.sample_rate),
+        channels: numberOr(stream.channels),
+        layout: stream.channel_layout ?? null,
+        language,
+      };
+    case "subtitle":
+    case "data":
+      return { ...named, type: stream.codec_type, language };
+    default:
+      return { ...named, type: "other", language };
+  }
+}
+
+function displaySize(stream: RawStream): { width: number; height: number } {
+  const { width = 0, height = 0 } = stream;
+  return quarterTurn(stream) === 90 ? { width: height, height: width } : { width, height };
+}
+
+/** 90 when the picture is displayed lying on its side, whichever; else 0. */
+export function quarterTurn({ side_data_list = [], tags }: RawStream): 0 | 90 {
+  const turned = side_data_list.find(({ rotation }) => rotation !== undefined);
+  const angle = Number(turned?.rotation ?? tags?.rotate ?? 0);
+  return Math.abs(angle) % 180 === 90 ? 90 : 0;
+}
+
+/** Frames a second from a text such as "30000/1001"; null for a rate that can't be one. */
+export function frameRate(rate: string | undefined): number | null {
+  if (!rate) return null;
+  const [numerator, denominator] = rate.split("/").map(Number);
+  const value = denominator ? numerator! / denominator : numerator!;
+  return Number.isFinite(value) && value > 0 && value < 1000 ? value : null;
+}
+
+export function numberOr(field: number | string | undefined): number | null {
+  const value = field === undefined ? NaN : Number(field);
+  return Number.isFinite(value) ? value : null;
+}
+
+/**
+ * How long a file plays, by reading it through. Recordings made in a browser don't say it, and then the probes
+ * above don't know it.
+ */
+export async function measureDurationSeconds(file: string): Promise<number | null> {
+  const copied = ["-i", file, "-map", "0:v?", "-map", "0:a?", "-c", "copy", "-f", "null", "-"];
+  const { stdout } = await run(ffmpegPath(), ["-v", "error", "-progress", "pipe:1", ...copied]);
+  const last = [...stdout.matchAll(/^out_time_us=(\d+)/gm)].at(-1)?.[1];
+  return last === undefined ? null : Number(last) / 1e6;
+}
+
+let filterList: Promise<ReadonlySet<string>> | undefined;
+
+/** The filters that this ffmpeg was built with; none when it can't be asked. */
+export const ffmpegFilters = (): Promise<ReadonlySet<string>> =>
+  (filterList ??= run(ffmpegPath(), ["-hide_banner", "-filters"]).then(
+    ({ stdout }) => new Set(Array.from(stdout.matchAll(/^\s*[A-Z.|]{3}\s+(\S+)/gm), ([, name]) => name!)),
+    () => new Set<string>(),
+  ));
