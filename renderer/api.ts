@@ -1,0 +1,11 @@
+import type { Api } from "../src/shared/bridge/index.ts";
+
+declare global {
+  interface Window {
+    /** Put there before the page's own scripts run. */
+    readonly api: Api;
+  }
+}
+
+/** How a page reaches the process, and the only way. */
+export const api: Api = window.api;

@@ -1,0 +1,58 @@
+import { useState } from "react";
+import { Button } from "./button.tsx";
+import { Dialog } from "./dialog.tsx";
+
+export interface Confirmation {
+  title: string;
+  description: string;
+  /** The label of the button that goes ahead. */
+  confirm: string;
+  /** Reports its own failure: the dialog closes either way. */
+  run: () => unknown;
+}
+
+/** Asks before something that can't be taken back. `onClose` is where the caller clears its confirmation. */
+export function ConfirmDialog({
+  confirmation,
+  onClose,
+}: {
+  confirmation: Confirmation | null | undefined;
+  onClose: () => void;
+}) {
+  const [busy, setBusy] = useState(false);
+  // What it asked stays readable while it goes away.
+  const [shown, setShown] = useState(confirmation);
+  if (confirmation && confirmation !== shown) setShown(confirmation);
+
+  const confirm = async () => {
+    setBusy(true);
+    try {
+      await confirmation?.run();
+    } catch (error) {
+      console.error(error);
+    } finally {
+      setBusy(false);
+      onClose();
+    }
+  };
+  return (
+    <Dialog
+      open={!!confirmation}
+      onClose={onClose}
+      busy={busy}
+      width={420}
+      title={shown?.title}
+      description={shown?.description}
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button variant="danger" disabled={busy} busy={busy} onClick={confirm}>
+            {shown?.confirm}
+          </Button>
+        </>
+      }
+    />
+  );
+}

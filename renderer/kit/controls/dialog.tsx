@@ -1,0 +1,96 @@
+import { X } from "lucide-react";
+import { Dialog as Control } from "radix-ui";
+import type { ReactNode, RefObject } from "react";
+import { IconButton } from "./button.tsx";
+import { classes } from "./classes.ts";
+import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
+
+export interface DialogProps {
+  open: boolean;
+  /** Asked for by Escape, a click outside and the close button. */
+  onClose: () => void;
+  title: ReactNode;
+  /** The title is there for assistive technology only. */
+  hideTitle?: boolean;
+  description?: ReactNode;
+  /** In pixels; a smaller window makes it smaller. */
+  width?: number;
+  /** In pixels, for a dialog whose content changes; without it the content decides. */
+  height?: number;
+  /** Can't be closed for the moment. */
+  busy?: boolean;
+  /** What gets the keyboard first: the first control, the dialog itself, or this element. */
+  focus?: "first" | "dialog" | RefObject<HTMLElement | null>;
+  /** Buttons at the end; the one that goes on comes last. */
+  footer?: ReactNode;
+  /** The content brings its own space, as with a list of sections beside a panel. */
+  flush?: boolean;
+  children?: ReactNode;
+}
+
+export function Dialog({
+  open,
+  onClose,
+  title,
+  hideTitle,
+  description,
+  width = 480,
+  height,
+  busy,
+  focus = "first",
+  footer,
+  flush,
+  children,
+}: DialogProps) {
+  const stay = (event: Event) => {
+    const { target } = event;
+    const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
+    if (busy || forField) event.preventDefault();
+  };
+  const giveFocus = (event: Event) => {
+    if (focus === "first") return;
+    event.preventDefault();
+    (focus === "dialog" ? (event.currentTarget as HTMLElement) : focus.current)?.focus();
+  };
+  return (
+    <Control.Root open={open} onOpenChange={(wanted) => !wanted && !busy && onClose()}>
+      <Control.Portal>
+        <Control.Overlay {...OWN_EVENTS} className="kit-fade fixed inset-0 z-40 bg-scrim" />
+        <Control.Content
+          {...OWN_EVENTS}
+          {...ABOVE_SCREEN}
+          {...(!description && { "aria-describedby": undefined })}
+          onEscapeKeyDown={stay}
+          onOpenAutoFocus={giveFocus}
+          style={{
+            width: `min(${width}px, 100vw - 32px)`,
+            height: height && `min(${height}px, 100vh - 48px)`,
+          }}
+          className="kit-dialog fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-48px)] flex-col overflow-hidden rounded-xl bg-raised text-ink shadow-dialog outline-none"
+        >
+          <header className={hideTitle ? "sr-only" : "px-6 pt-5 pr-14"}>
+            <Control.Title className="font-display text-lg font-semibold">{title}</Control.Title>
+            {description && (
+              <Control.Description className="mt-1 text-base text-muted">{description}</Control.Description>
+            )}
+          </header>
+          {children !== undefined && (
+            <div className={classes("min-h-0 flex-1 overflow-y-auto", !flush && "px-6 pt-4 pb-1")}>
+              {children}
+            </div>
+          )}
+          {footer && <footer className="flex items-center justify-end gap-2 px-6 pt-4 pb-5">{footer}</footer>}
+          <Control.Close asChild>
+            <IconButton
+              label="Close"
+              icon={<X />}
+              disabled={busy}
+              tooltip=""
+              className="absolute top-3.5 right-3.5 text-muted"
+            />
+          </Control.Close>
+        </Control.Content>
+      </Control.Portal>
+    </Control.Root>
+  );
+}

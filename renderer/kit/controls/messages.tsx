@@ -1,0 +1,51 @@
+import type { ReactNode } from "react";
+import { classes } from "./classes.ts";
+import type { Tone } from "./marks.tsx";
+
+export interface EmptyStateProps {
+  /** A lucide icon, or a drawing of its own size. */
+  icon?: ReactNode;
+  title: ReactNode;
+  /** What will be here, or how to begin. */
+  children?: ReactNode;
+  /** Buttons; the first one is the way on. */
+  actions?: ReactNode;
+}
+
+/** Where something will be once there is any. */
+export const EmptyState = ({ icon, title, children, actions }: EmptyStateProps) => (
+  <div className="flex min-h-full flex-col items-center justify-center gap-2 p-10 text-center">
+    {icon && <div className="mb-2 text-accent-ink [&>svg]:size-8 [&>svg]:stroke-[1.5]">{icon}</div>}
+    <h2 className="font-display text-lg font-semibold text-balance text-ink">{title}</h2>
+    {children && <div className="max-w-[44ch] text-base text-pretty text-muted">{children}</div>}
+    {actions && <div className="mt-4 flex flex-wrap justify-center gap-2">{actions}</div>}
+  </div>
+);
+
+export interface BannerProps {
+  tone?: Tone;
+  icon?: ReactNode;
+  /** Buttons at its end. */
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+const TONES: Record<Tone, string> = {
+  neutral: "bg-panel text-ink [&_svg]:text-muted",
+  accent: "bg-accent-soft text-ink [&_svg]:text-accent-ink",
+  success: "bg-success-soft text-ink [&_svg]:text-success-ink",
+  warning: "bg-warning-soft text-ink [&_svg]:text-warning-ink",
+  danger: "bg-danger-soft text-ink [&_svg]:text-danger-ink",
+};
+
+/** A sentence about the state of what it stands in, for as long as that state lasts. */
+export const Banner = ({ tone = "neutral", icon, actions, children }: BannerProps) => (
+  <div
+    role={tone === "danger" ? "alert" : "status"}
+    className={classes("flex items-center gap-2.5 rounded-md px-3 py-2 text-sm", TONES[tone])}
+  >
+    {icon && <span className="shrink-0 self-start pt-px [&_svg]:size-4">{icon}</span>}
+    <div className="min-w-0 flex-1 select-text">{children}</div>
+    {actions && <div className="flex shrink-0 gap-1.5">{actions}</div>}
+  </div>
+);

@@ -1,0 +1,74 @@
+import { createContext, use, useId, type ComponentPropsWithRef, type ReactNode } from "react";
+import { classes } from "../controls/classes.ts";
+import { monoClass } from "./look.ts";
+
+/** Ties an input to the label and the notes around it. */
+const Ties = createContext<{ id?: string; describedBy?: string; invalid?: boolean }>({});
+
+export interface FormFieldProps {
+  label: ReactNode;
+  /** Quiet text below. */
+  hint?: ReactNode;
+  /** What is wrong; takes the hint's place. */
+  error?: ReactNode;
+  /** One `Input` or `TextArea`. */
+  children: ReactNode;
+}
+
+/** A labelled input of a dialog or a settings page. */
+export function FormField({ label, hint, error, children }: FormFieldProps) {
+  const id = useId();
+  const note = error ?? hint;
+  return (
+    <div className="flex flex-col gap-1.5">
+      <label htmlFor={id} className="text-sm font-medium text-ink">
+        {label}
+      </label>
+      <Ties value={{ id, describedBy: note ? `${id}-note` : undefined, invalid: !!error }}>{children}</Ties>
+      {note && (
+        <p
+          id={`${id}-note`}
+          role={error ? "alert" : undefined}
+          className={classes("text-xs", error ? "text-danger-ink" : "text-muted")}
+        >
+          {note}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const BOX =
+  "w-full rounded-md border border-line-strong bg-field text-base text-ink transition-colors outline-none placeholder:text-faint not-disabled:hover:border-faint focus:border-accent! focus:ring-3 focus:ring-accent-soft aria-invalid:border-danger! disabled:opacity-60";
+
+interface Mono {
+  mono?: boolean;
+}
+
+export function Input({ mono, className, ...props }: ComponentPropsWithRef<"input"> & Mono) {
+  const { id, describedBy, invalid } = use(Ties);
+  return (
+    <input
+      type="text"
+      id={id}
+      aria-describedby={describedBy}
+      aria-invalid={invalid || undefined}
+      {...props}
+      className={classes(BOX, "h-9 px-3", mono && monoClass, className)}
+    />
+  );
+}
+
+/** Not resizable by hand: `rows` says how tall it is. */
+export function TextArea({ mono, className, ...props }: ComponentPropsWithRef<"textarea"> & Mono) {
+  const { id, describedBy, invalid } = use(Ties);
+  return (
+    <textarea
+      id={id}
+      aria-describedby={describedBy}
+      aria-invalid={invalid || undefined}
+      {...props}
+      className={classes(BOX, "resize-none px-3 py-2", mono && monoClass, className)}
+    />
+  );
+}

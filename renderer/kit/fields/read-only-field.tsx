@@ -1,0 +1,65 @@
+import { Check, Copy } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../controls/button.tsx";
+import { classes } from "../controls/classes.ts";
+import { Tooltip } from "../controls/tooltip.tsx";
+import { monoClass } from "./look.ts";
+
+/** How long a copy is confirmed. */
+const COPIED_MS = 1200;
+
+export interface ReadOnlyFieldProps {
+  value: string;
+  /** Adds a button that copies the value. */
+  copy?: boolean;
+  mono?: boolean;
+}
+
+export const ReadOnlyField = ({ value, copy, mono = true }: ReadOnlyFieldProps) => (
+  <div className="flex h-6 w-full min-w-0 items-center gap-1">
+    <Tooltip content={value} mono={mono}>
+      <span className={classes("min-w-0 flex-1 truncate text-xs text-ink select-text", mono && monoClass)}>
+        {value}
+      </span>
+    </Tooltip>
+    {copy && <CopyButton text={value} />}
+  </div>
+);
+
+export interface CopyButtonProps {
+  text: string;
+  /** The accessible name, and the tooltip until it has copied. */
+  label?: string;
+}
+
+/** Copies a text and says so for a moment. */
+export function CopyButton({ text, label = "Copy" }: CopyButtonProps) {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const copyText = async () => {
+    try {
+      await navigator.clipboard.writeText(text);
+    } catch {
+      return; // nothing was copied, so nothing is confirmed
+    }
+    if (timer.current !== undefined) return;
+    setCopied(true);
+    timer.current = setTimeout(() => {
+      timer.current = undefined;
+      setCopied(false);
+    }, COPIED_MS);
+  };
+  return (
+    <IconButton
+      label={label}
+      tooltip={copied ? "Copied" : label}
+      tooltipStays
+      size="sm"
+      icon={copied ? <Check className="text-success-ink" /> : <Copy />}
+      onClick={copyText}
+      className="text-muted"
+    />
+  );
+}

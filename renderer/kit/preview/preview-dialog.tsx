@@ -1,0 +1,66 @@
+import { createContext, use, useState, type ReactNode } from "react";
+import { api } from "../../api.ts";
+import { Dialog } from "../controls/dialog.tsx";
+import { monoClass } from "../fields/look.ts";
+import { MediaPreview } from "./media-preview.tsx";
+
+export type PreviewKind = "component" | "video" | "audio" | "image";
+
+const KINDS: Record<PreviewKind, RegExp> = {
+  component: /\.(tsx|jsx)$/i,
+  video: /\.(mp4|mov|webm|mkv|m4v)$/i,
+  audio: /\.(mp3|wav|m4a|aac|ogg|flac)$/i,
+  image: /\.(png|jpe?g|webp|gif|svg|avif|heic|heif)$/i,
+};
+
+/** Whether and how a file can be previewed, by its name. */
+export const previewKindFor = (path: string): PreviewKind | undefined =>
+  (Object.keys(KINDS) as PreviewKind[]).find((kind) => KINDS[kind].test(path));
+
+export interface PreviewRequest {
+  title: string;
+  /** Relative to the workspace. */
+  path: string;
+  kind: PreviewKind;
+  /** Played in place of the file, as with a processed background. */
+  url?: string;
+}
+
+/** Plays a component's file. The screen that can do so provides it; without it a dialog shows media only. */
+export const ComponentPlayer = createContext<((path: string) => ReactNode) | null>(null);
+
+export interface PreviewDialogProps {
+  preview: PreviewRequest | null;
+  onClose: () => void;
+}
+
+export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
+  const playComponent = use(ComponentPlayer);
+  // What it showed stays while it goes away.
+  const [shown, setShown] = useState(preview);
+  if (preview && preview !== shown) setShown(preview);
+  return (
+    <Dialog open={preview !== null} onClose={onClose} title={shown?.title} width={860} focus="dialog">
+      {shown && (
+        <>
+          <div
+            key={shown.path}
+            className="h-[min(60vh,520px)] overflow-hidden rounded-lg border border-line bg-sunken"
+          >
+            {shown.kind === "component" ? (
+              playComponent?.(shown.path)
+            ) : (
+              <MediaPreview
+                src={shown.url ?? api.files.mediaUrl(shown.path)}
+                kind={shown.kind}
+                title={shown.title}
+                autoPlay={shown.kind !== "image"}
+              />
+            )}
+          </div>
+          <p className={`${monoClass} py-3 text-2xs break-all text-muted select-text`}>{shown.path}</p>
+        </>
+      )}
+    </Dialog>
+  );
+}
