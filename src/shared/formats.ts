@@ -49,6 +49,17 @@ export const FORMAT_PRESETS: readonly [FormatPreset, ...FormatPreset[]] = [
   },
 ];
 
+export const toFormat = ({ id, aspectRatio, width, height }: FormatPreset): VideoFormat => ({
+  id,
+  aspectRatio,
+  width,
+  height,
+});
+
+/** What people call a format: "Landscape HD", or "Custom" for a size of their own. */
+export const formatLabel = ({ width, height }: VideoFormat) =>
+  FORMAT_PRESETS.find((preset) => preset.width === width && preset.height === height)?.label ?? "Custom";
+
 export const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
 
 /** Whether a side has a length that can be drawn and encoded, in pixels. Fractions are rounded when stored. */
