@@ -1,0 +1,104 @@
+import { createHash, randomInt, randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+interface Kept {
+  /** Who holds a key, by the key's hash: the keys themselves are kept nowhere. */
+  keys: Record<string, string>;
+  /** The terms that each address has accepted. */
+  terms: Record<string, string>;
+}
+
+/** Who may use the service. With a file, sign-ins outlive the service, as those of the app do. */
+export class Accounts {
+  /** The terms that everybody has to accept. */
+  termsVersion = "2026-10-12";
+  private readonly codes = new Map<string, string>();
+  private readonly sessions = new Map<string, string>();
+  private readonly kept: Kept;
+  private readonly file: string | undefined;
+
+  constructor(file?: string) {
+    this.file = file;
+    this.kept = file ? read(file) : { keys: {}, terms: {} };
+  }
+
+  /** A new one-time code; an earlier one no longer counts. */
+  sendCode(email: string): string {
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    this.codes.set(email, code);
+    return code;
+  }
+
+  /** The code that was last sent to an address and not used yet. */
+  codeFor(email: string): string | undefined {
+    return this.codes.get(email);
+  }
+
+  redeem(email: string, code: string): boolean {
+    return this.codes.get(email) === code && this.codes.delete(email);
+  }
+
+  issueKey(email: string): string {
+    const key = `local-${randomUUID()}`;
+    this.kept.keys[hash(key)] = email;
+    this.save();
+    return key;
+  }
+
+  /** The address that a key was issued to. */
+  holder(key: string): string | null {
+    return this.kept.keys[hash(key)] ?? null;
+  }
+
+  /** Every key of an address stops working. */
+  expire(email: string): void {
+    for (const [key, holder] of Object.entries(this.kept.keys))
+      if (holder === email) delete this.kept.keys[key];
+    this.save();
+  }
+
+  revoke(key: string): void {
+    delete this.kept.keys[hash(key)];
+    this.save();
+  }
+
+  acceptTerms(email: string, version: string): void {
+    this.kept.terms[email] = version;
+    this.save();
+  }
+
+  needsTerms(email: string): boolean {
+    return this.kept.terms[email] !== this.termsVersion;
+  }
+
+  /** A word that opens the web pages as this person, once. */
+  openSession(email: string): string {
+    const word = randomUUID();
+    this.sessions.set(word, email);
+    return word;
+  }
+
+  enterSession(word: string): string | undefined {
+    const email = this.sessions.get(word);
+    this.sessions.delete(word);
+    return email;
+  }
+
+  private save(): void {
+    if (!this.file) return;
+    mkdirSync(path.dirname(this.file), { recursive: true });
+    writeFileSync(this.file, JSON.stringify(this.kept, null, 2), { mode: 0o600 });
+  }
+}
+
+const hash = (key: string): string => createHash("sha256").update(key).digest("hex");
+
+function read(file: string): Kept {
+  try {
+    const { keys, terms } = JSON.parse(readFileSync(file, "utf8"));
+    return { keys: keys ?? {}, terms: terms ?? {} };
+  } catch {
+    return { keys: {}, terms: {} };
+  }
+}
