@@ -1,0 +1,20 @@
+import type { App, Desktop, Windows } from "../../platform/contract.ts";
+
+/** What the service client needs of the desktop. */
+export interface ServiceDesktop {
+  app: Pick<App, "packaged" | "path" | "handleLinks" | "onOpenUrl" | "onSecondStart">;
+  windows: Pick<Windows, "focused" | "all">;
+  secureStore: Desktop["secureStore"];
+  outside: Pick<Desktop["outside"], "openUrl">;
+}
+
+let current: ServiceDesktop | undefined;
+
+export function setDesktop(desktop: ServiceDesktop): void {
+  current = desktop;
+}
+
+export function desktop(): ServiceDesktop {
+  if (!current) throw new Error("The service was asked for before it was opened.");
+  return current;
+}

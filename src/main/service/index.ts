@@ -1,0 +1,39 @@
+import { openAccount } from "./account.ts";
+import { setDesktop, type ServiceDesktop } from "./desktop.ts";
+import { reportTerms } from "./terms.ts";
+
+/** The way to the service: its address, the signed-in account, requests, terms and pages. */
+export {
+  accountKey,
+  accountStatus,
+  notifyAccountChanged,
+  onAccountChanged,
+  onAccountIssue,
+  SIGN_IN_MESSAGE,
+  whenAccountRead,
+} from "./account.ts";
+export {
+  defaultServiceUrl,
+  normaliseServiceUrl,
+  PRODUCTION_SERVICE_URL,
+  serviceEndpoint,
+  serviceUrl,
+  serviceUrlLocked,
+} from "./address.ts";
+export type { ServiceDesktop } from "./desktop.ts";
+export { parseAccountIssue } from "./issues.ts";
+export { focusApp, registerDeepLinks } from "./links.ts";
+export { call, serviceFetch } from "./requests.ts";
+export { sendCode, signOut, verifyCode } from "./sign-in.ts";
+export { acceptTerms, reportTerms } from "./terms.ts";
+export { openPublicPage, openWebPage } from "./web-pages.ts";
+
+/**
+ * Comes before anything else here. Resolves once the stored sign-in was read, which may wait for the person to
+ * unlock the system's key store; what needs no account needn't wait for it.
+ */
+export async function openService(desktop: ServiceDesktop): Promise<void> {
+  setDesktop(desktop);
+  await openAccount();
+  void reportTerms();
+}
