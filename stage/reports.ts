@@ -3,6 +3,7 @@ import { listAllClips } from "../src/shared/schema/placements.ts";
 import type { StageError } from "../src/shared/stage-protocol.ts";
 import { componentPositions } from "../src/shared/studio.ts";
 import { post } from "./host.ts";
+import { plainMessage } from "./react-messages.ts";
 import { currentDuration, RENDER_MODE, state } from "./state.ts";
 
 /** Tells where playback stands. A frame past the end of what is shown becomes the last one. */
@@ -49,5 +50,5 @@ export const errorsSoFar = (): StageError[] => [...inRenderMode];
 /** Message and stack of anything that was thrown. */
 export function describeThrown(thrown: unknown): Pick<StageError, "message" | "stack"> {
   if (!(thrown instanceof Error)) return { message: String(thrown) };
-  return { message: thrown.message, ...(thrown.stack && { stack: thrown.stack }) };
+  return { message: plainMessage(thrown.message), ...(thrown.stack && { stack: thrown.stack }) };
 }

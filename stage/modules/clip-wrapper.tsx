@@ -1,8 +1,24 @@
-import { Component, memo, useMemo, type ComponentType, type ReactNode } from "react";
+import {
+  Component,
+  memo,
+  Suspense,
+  useLayoutEffect,
+  useMemo,
+  type ComponentType,
+  type ErrorInfo,
+  type ReactNode,
+} from "react";
 import { isComponentClip, type VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { listAllClips } from "../../src/shared/schema/placements.ts";
-import { useAbsoluteFrame, useSceneId, useVideoConfig } from "../engine/core/index.ts";
+import {
+  continueRender,
+  delayRender,
+  useAbsoluteFrame,
+  useSceneId,
+  useVideoConfig,
+} from "../engine/core/index.ts";
 import type { Components } from "../engine/transitions/index.ts";
+import { componentPositions } from "../../src/shared/studio.ts";
 import { describeThrown, reportStageError } from "../reports.ts";
 import { RENDER_MODE, state } from "../state.ts";
 import { ErrorCard } from "./error-card.tsx";
@@ -47,12 +63,22 @@ function wrap(text: string, moduleId: string | undefined, module: LoadedModule |
     }
     return (
       <ClipErrorBoundary module={module.id} clipId={clipId} frame={frame}>
-        {content}
+        <Suspense fallback={<Waiting module={module.id} />}>{content}</Suspense>
       </ClipErrorBoundary>
     );
   }
   Clip.displayName = `Clip(${moduleId ?? text})`;
   return memo(Clip);
+}
+
+/** Holds the frame back while a component waits for a promise. */
+function Waiting({ module }: { module: string }) {
+  const frame = useAbsoluteFrame();
+  useLayoutEffect(() => {
+    const handle = delayRender(`Suspense:${module}`);
+    return () => continueRender(handle);
+  }, [module, frame]);
+  return null;
 }
 
 /** In the preview the module may still be on its way; an export can't wait for it. */
@@ -113,11 +139,14 @@ class ClipErrorBoundary extends Component<BoundaryProps, BoundaryState> {
   static getDerivedStateFromProps = ({ frame }: BoundaryProps, state: BoundaryState): BoundaryState | null =>
     frame === state.frame ? null : { frame, failure: null };
 
-  override componentDidCatch(thrown: unknown): void {
+  override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo): void {
     const { module, clipId, frame } = this.props;
+    const { message, stack = "" } = describeThrown(thrown);
     reportStageError({
       kind: "render",
-      ...describeThrown(thrown),
+      message,
+      // What React itself finds wrong is thrown when the component has returned, so only its own list names it.
+      stack: componentPositions(stack).length > 0 ? stack : `${stack}${componentStack ?? ""}`,
       module,
       ...(clipId !== null && { clipId }),
       frame,
