@@ -16,7 +16,7 @@ const feedSchema = z.object({
   releaseNotes: z.union([z.string(), z.array(z.object({ note: z.string().optional() }))]).optional(),
   file: z.object({
     /** Lies beside the feed; never a path. */
-    name: z.string().regex(/^\w[\w .()-]*$/),
+    name: z.string().regex(/^\w[\w .()+-]*$/),
     size: z.int().positive(),
     /** Base64. */
     sha512: z.string(),
