@@ -1,0 +1,10 @@
+/**
+ * Tests of pages: the built page in the real browser, with a scripted process behind it.
+ *
+ *     const page = await openPage({ answers: { "videos:list": () => [video] } });
+ *     await page.getByRole("button", { name: "New video…" }).click();
+ *     page.bridge.push("workspace:changed", change);
+ *     expect(page.bridge.requests("videos:create")).toEqual([[{ title: "Launch" }]]);
+ */
+export type { Answers, HeldRequest, ScriptedBridge } from "./bridge.ts";
+export { openPage, type OpenPageOptions, type TestPage } from "./page.ts";

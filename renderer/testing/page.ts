@@ -1,0 +1,81 @@
+import { chromium, type Browser, type Page } from "playwright-core";
+import { afterAll, onTestFinished } from "vitest";
+import { findBrowser } from "../../src/platform/engine/find-browser.ts";
+import { ScriptedBridge, type Answers } from "./bridge.ts";
+import { buildPage } from "./build.ts";
+import { serve, type Site } from "./site.ts";
+
+export interface OpenPageOptions {
+  /** What the process answers. */
+  answers?: Answers;
+  /**
+   * A module below `renderer/` that shows something of its own through `showPage`, as "studio/timeline.page.tsx".
+   * Without one it is the app's page.
+   */
+  module?: string;
+  /** Route of the page, the part of its address behind "#". */
+  hash?: string;
+  /** Of the window, in pixels. */
+  size?: { width: number; height: number };
+  /** The system's theme. */
+  theme?: "light" | "dark";
+  reducedMotion?: boolean;
+  /** The operating system, as Node names it. */
+  platform?: NodeJS.Platform;
+  /** Workspace files that the page can load, by their path. */
+  files?: Record<string, Uint8Array>;
+}
+
+/** A page of the browser, closed when the test ends. */
+export interface TestPage extends Page {
+  bridge: ScriptedBridge;
+}
+
+let browser: Promise<{ browser: Browser; site: Site }> | undefined;
+
+/** One browser serves a test file. It finds every host below "localhost" at the site, as the app's own does. */
+const start = () =>
+  (browser ??= serve().then(async (site) => ({
+    site,
+    browser: await chromium.launch({
+      executablePath: findBrowser(),
+      chromiumSandbox: process.getuid?.() !== 0,
+      args: [
+        `--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`,
+        "--autoplay-policy=no-user-gesture-required",
+      ],
+    }),
+  })));
+
+afterAll(async () => {
+  const started = await browser;
+  await started?.browser.close();
+  started?.site.close();
+});
+
+/**
+ * Opens the built page and fails the test when the page throws. Elements are found by role and name, as people and
+ * assistive technology find them.
+ */
+export async function openPage(options: OpenPageOptions = {}): Promise<TestPage> {
+  const { answers = {}, module, hash, size, theme, reducedMotion, platform = "linux", files } = options;
+  const [{ browser, site }, built] = await Promise.all([start(), buildPage(module)]);
+  const context = await browser.newContext({
+    viewport: size ?? { width: 1240, height: 760 },
+    colorScheme: theme ?? "light",
+    reducedMotion: reducedMotion ? "reduce" : "no-preference",
+  });
+  const errors: Error[] = [];
+  onTestFinished(async () => {
+    await context.close();
+    if (errors.length > 0) throw new AggregateError(errors, `The page threw: ${errors[0]!.message}`);
+  });
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+
+  const page = await context.newPage();
+  page.setDefaultTimeout(5000);
+  page.on("pageerror", (error) => errors.push(error));
+  const bridge = await ScriptedBridge.open(page, answers, platform);
+  await page.goto(site.add({ pages: built, files }) + (hash ? `#${hash}` : ""));
+  return Object.assign(page, { bridge });
+}
