@@ -1,39 +1,6 @@
 import fs from "node:fs";
-import path from "node:path";
 import { Readable } from "node:stream";
-
-const MIME: Readonly<Record<string, string>> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".avif": "image/avif",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".ttf": "font/ttf",
-  ".otf": "font/otf",
-  ".mp3": "audio/mpeg",
-  ".wav": "audio/wav",
-  ".m4a": "audio/mp4",
-  ".aac": "audio/aac",
-  ".ogg": "audio/ogg",
-  ".flac": "audio/flac",
-  ".mp4": "video/mp4",
-  ".m4v": "video/mp4",
-  ".mov": "video/quicktime",
-  ".webm": "video/webm",
-  ".pdf": "application/pdf",
-  ".wasm": "application/wasm",
-  ".txt": "text/plain; charset=utf-8",
-  ".md": "text/markdown; charset=utf-8",
-};
+import { contentType } from "../../shared/content-types.ts";
 
 const CHUNK_BYTES = 256 * 1024;
 
@@ -49,7 +16,7 @@ export function serveFile(
   const size = sizeOf(file);
   if (size === null) return refuse(404, "Not found");
   const headers = {
-    "Content-Type": MIME[path.extname(file).toLowerCase()] ?? "application/octet-stream",
+    "Content-Type": contentType(file),
     "Accept-Ranges": "bytes",
     // The stage's frame has no origin of its own, and loads fonts and scripts across origins.
     "Access-Control-Allow-Origin": "*",
