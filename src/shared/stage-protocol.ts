@@ -140,10 +140,29 @@ export interface RenderVideoClip {
   playbackRate: number;
   muted: boolean;
   volume: number;
+  /** The manifest's clip that the footage belongs to. */
+  sceneId?: string;
 }
 
 /** From a footage key to its stills: number k is `<basePath>/frame-<k in six digits>.jpg`. */
 export type VideoFrameMap = Record<string, { basePath: string; frameCount: number }>;
+
+/** Names the stills of a stretch of footage. */
+export function videoClipCacheKey({
+  src,
+  startFromSeconds,
+  endAtSeconds,
+  fps,
+  playbackRate,
+}: {
+  src: string;
+  startFromSeconds: number;
+  endAtSeconds?: number | undefined;
+  fps: number;
+  playbackRate: number;
+}): string {
+  return `${src}|${startFromSeconds}|${endAtSeconds ?? "end"}|${fps}|${playbackRate}`;
+}
 
 /**
  * The object `__STORYBOARD__` of a stage page in render mode. A driver loads, waits until the page is ready,

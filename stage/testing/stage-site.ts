@@ -22,7 +22,7 @@ import type {
 
 const KEY = "test";
 const HOST = { host: hostName("stage-0", KEY) };
-const ID = "00000000-0000-4000-8000-000000000000";
+export const ID = "00000000-0000-4000-8000-000000000000";
 
 /** A built stage page beside a workspace of its own, served as the app serves them. */
 export class StageSite implements AsyncDisposable {

@@ -22,6 +22,17 @@ export const readyComposite = (_root: string, _src: string, _effect: ResolvedBac
 export const requestComposite = (_owner: BackgroundOwner, _src: string, _effect: ResolvedBackground): void =>
   undefined;
 
+/** Waits for the composite's file. Null while nothing composites: the footage is then exported as it was filmed. */
+export const ensureComposite = async (
+  _owner: BackgroundOwner,
+  _src: string,
+  _effect: ResolvedBackground,
+  _onStatus: (status: BackgroundStatus) => void,
+): Promise<string | null> => null;
+
+/** Rises whenever a whole composite is finished. */
+export const compositeGeneration = (): number => 0;
+
 /** Answers what the hidden matting page asks for; undefined for any other path. */
 export const handleMattingIo = async (_request: Request, _path: string): Promise<Response | undefined> =>
   undefined;

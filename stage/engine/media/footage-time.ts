@@ -1,3 +1,5 @@
+export { videoClipCacheKey } from "../../../src/shared/stage-protocol.ts";
+
 /** How many frames of the video a stretch of footage fills: up to its end, else as long as its sequence. */
 export function videoClipDurationInFrames({
   startFromSeconds,
@@ -56,21 +58,4 @@ export function mediaTimeForFrame({
   const time = startFromSeconds + (localFrame / fps) * playbackRate;
   if (endAtSeconds === undefined) return Math.max(0, time);
   return Math.min(time, Math.max(startFromSeconds, endAtSeconds - 1 / fps));
-}
-
-/** Names the stills of a stretch of footage. */
-export function videoClipCacheKey({
-  src,
-  startFromSeconds,
-  endAtSeconds,
-  fps,
-  playbackRate,
-}: {
-  src: string;
-  startFromSeconds: number;
-  endAtSeconds?: number | undefined;
-  fps: number;
-  playbackRate: number;
-}): string {
-  return `${src}|${startFromSeconds}|${endAtSeconds ?? "end"}|${fps}|${playbackRate}`;
 }

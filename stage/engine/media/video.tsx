@@ -8,7 +8,7 @@ import {
   useVideoConfig,
 } from "../core/frame.tsx";
 import { continueRender, delayRender } from "../core/readiness.ts";
-import { follow, type Tolerance } from "./follow.ts";
+import { follow, seek, type Tolerance } from "./follow.ts";
 import {
   effectiveVideoEndAtSeconds,
   mediaTimeForFrame,
@@ -81,6 +81,7 @@ export function Video(props: VideoProps) {
     playbackRate,
     muted,
     volume,
+    ...(sceneId !== null && { sceneId }),
   });
   const soundId = `video-audio:${id}`;
   const sound = {
@@ -162,7 +163,7 @@ async function showTime(player: HTMLVideoElement, time: number, playing: boolean
   if (playing) return follow(player, { time, playing }, TOLERANCE);
   player.pause();
   const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
-  player.currentTime = time;
+  seek(player, time);
   await heard(player, "seeked", signal);
   // The sought picture reaches the page a moment after the event, or not at all when it was there already.
   await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);

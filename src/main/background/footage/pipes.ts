@@ -143,8 +143,10 @@ export class FrameWriter {
     return { code, said: this.#worker.said.trim() };
   }
 
-  kill(): void {
+  /** Resolves when the encoder has ended and lets its files go. */
+  async kill(): Promise<void> {
     this.#worker.kill();
+    await this.#worker.exit;
   }
 }
 

@@ -7,7 +7,7 @@ type Owner = Pick<App, "path" | "spawn">;
 let owner: Owner | undefined;
 
 /** From now on the app's own copies are found, and programs end with the app at the latest. */
-export const useProgramsOf = (app: Owner): void => void (owner = app);
+export const takeProgramsFrom = (app: Owner): void => void (owner = app);
 
 export const ffmpegPath = (): string => findProgram("ffmpeg", process.env.OSTREL_FFMPEG);
 export const ffprobePath = (): string => findProgram("ffprobe", process.env.OSTREL_FFPROBE);

@@ -1,0 +1,142 @@
+import { stat } from "node:fs/promises";
+import { availableParallelism } from "node:os";
+import { basename } from "node:path";
+import type { Size } from "../../../platform/contract.ts";
+import { keepReachable } from "../../protocols/index.ts";
+import { appState } from "../../workspace/index.ts";
+import { assertFfmpeg } from "../ffmpeg/index.ts";
+import { collectMedia } from "../stage/collect-media.ts";
+import { prepare } from "../stage/prepare.ts";
+import { RenderWindow } from "../stage/render-window.ts";
+import { Encoder } from "./encoder.ts";
+import { footageStills } from "./footage.ts";
+import { renderFrames } from "./frame-loop.ts";
+import { mediaFile } from "./media-file.ts";
+import { describeErrors } from "./names.ts";
+import { encoderSounds } from "./sounds.ts";
+import { sendStatus } from "./status.ts";
+import { ExportWork, type ExportJob } from "./work.ts";
+
+/** The one export that may run. */
+let running: AbortController | null = null;
+
+export const renderInProgress = (): boolean => running !== null;
+export const cancelRender = (): void => running?.abort(new Error("Cancelled"));
+
+/**
+ * Exports a video to an MP4. How it goes and how it ends is told by statuses, and the next export can start with the
+ * last of them. The answer comes when all that this one needed is cleaned away.
+ */
+export async function renderVideo(job: ExportJob): Promise<void> {
+  if (running) throw new Error("A render is already running.");
+  const { signal } = (running = new AbortController());
+  const cancelled = new Promise<never>((_, reject) =>
+    signal.addEventListener("abort", () => reject(signal.reason)),
+  );
+  cancelled.catch(() => undefined);
+  const video = job.slug;
+  try {
+    await using work = await ExportWork.begin(job, signal);
+    try {
+      await Promise.race([exportVideo(work), cancelled]);
+      sendStatus({ state: "done", video, outputs: [job.outputPath] });
+    } catch (error) {
+      if (signal.aborted) sendStatus({ state: "idle" });
+      else sendStatus({ state: "error", video, message: (error as Error).message });
+    }
+    running = null;
+  } catch (error) {
+    running = null;
+    throw error;
+  }
+}
+
+async function exportVideo(work: ExportWork): Promise<void> {
+  const { workspace, slug, formatId, outputPath } = work.job;
+  work.keep(() => keepReachable(workspace));
+  work.report(0, "Compiling");
+  const opening = openWindows(work);
+  opening.catch(() => undefined); // Heard of below, unless something else fails first.
+  await assertFfmpeg();
+  const prepared = await prepare(workspace, slug, formatId);
+  const { manifest, format, durationInFrames, load } = prepared;
+  const { fps } = manifest;
+
+  work.report(0, "Preparing");
+  const windows = await opening;
+  await Promise.all(
+    windows.map(async (window) => {
+      await window.resize(format);
+      await window.load(load);
+    }),
+  );
+  const media = await collectMedia(windows[0]!, prepared, { signal: work.signal });
+  const { sounds, footage } = media;
+  await refuseSource(
+    outputPath,
+    [...sounds, ...footage].map(({ src }) => mediaFile(workspace, src)),
+  );
+  if (footage.length > 0) {
+    const stills = await footageStills(work, { footage, fps, durationInFrames });
+    await Promise.all(windows.map((window) => window.setVideoFrames(stills)));
+  }
+  const audio = await encoderSounds(work, media, manifest);
+  const { width, height } = format;
+  const encoding = { width, height, fps, durationInFrames, audio, outputPath };
+  const encoder = await work.open(() => Encoder.start(encoding, work.folder));
+
+  await renderFrames({
+    windows,
+    total: durationInFrames,
+    signal: work.signal,
+    draw: async (window, frame) => {
+      await window.setFrame(frame);
+      return window.capture();
+    },
+    write: async (picture, frame) => {
+      await encoder.write(picture);
+      const written = frame + 1;
+      if (written % 5 === 0 || written === durationInFrames) {
+        work.report(written / durationInFrames, `Frame ${written} of ${durationInFrames}`);
+      }
+    },
+  });
+  const errors = (await Promise.all(windows.map((window) => window.errors()))).flat();
+  if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
+  work.report(1, "Encoding");
+  await encoder.finish(work.signal);
+  appState.touchExport({
+    path: outputPath,
+    title: manifest.title.trim() || slug,
+    format: format.aspectRatio || format.id,
+  });
+}
+
+/** More windows than this gain nothing: they share the processors with the encoder. */
+export const windowCount = (processors: number, durationInFrames: number): number =>
+  Math.max(1, Math.min(4, Math.floor(processors / 2), Math.ceil(durationInFrames / 30)));
+
+/** Opens the windows for what the video seems to be, so that its components can be compiled meanwhile. */
+async function openWindows(work: ExportWork): Promise<RenderWindow[]> {
+  const { formats, durationInFrames } = work.job.workspace.getVideo(work.job.slug);
+  const size: Size = formats.find(({ id }) => id === work.job.formatId) ??
+    formats[0] ?? { width: 1920, height: 1080 };
+  const count = windowCount(availableParallelism(), durationInFrames);
+  const create = () => work.open(() => RenderWindow.create(size, { signal: work.signal }));
+  return Promise.all(Array.from({ length: count }, create));
+}
+
+/** An export that took the place of its own footage would destroy it. */
+async function refuseSource(output: string, sources: (string | null)[]): Promise<void> {
+  const identity = async (file: string) => {
+    const { dev, ino } = await stat(file);
+    return `${dev}:${ino}`;
+  };
+  const taken = await identity(output).catch(() => null);
+  if (taken === null) return;
+  for (const source of new Set(sources)) {
+    if (source && (await identity(source)) === taken) {
+      throw new Error(`${basename(output)} is used in this video. Give the export another name.`);
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import { mkdir, readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { probeVideo, type FootageInfo } from "../../background/footage/index.ts";
+import { ffmpegPath, run } from "../ffmpeg/index.ts";
+
+export interface FootageStretch {
+  input: string;
+  outDir: string;
+  /** The video's frame rate, not the footage's. */
+  fps: number;
+  startFromSeconds: number;
+  playbackRate: number;
+  frameCount: number;
+}
+
+export const extractFrameCount = ({
+  seconds,
+  playbackRate,
+  fps,
+}: {
+  seconds: number;
+  playbackRate: number;
+  fps: number;
+}): number => Math.max(1, Math.round((seconds / playbackRate) * fps));
+
+/**
+ * Gives output frame k the last picture that had begun at its time. Matroska and WebM round times to milliseconds,
+ * so there each picture counts from a millisecond earlier; the second subtraction covers the rounding done here.
+ */
+export const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate: number }): string =>
+  [
+    "setpts=PTS-gte(TB\\,0.001)",
+    "settb=AVTB",
+    `setpts=(PTS-1)/${playbackRate}`,
+    `fps=fps=${fps}:round=up:start_time=0`,
+  ].join(",");
+
+/** JPEG pictures have one matrix and the full range, whatever the footage has. */
+const jpegColours = ({ matrix, fullRange }: FootageInfo): string =>
+  `scale=in_color_matrix=${matrix}:in_range=${fullRange ? "full" : "limited"}:out_color_matrix=bt601:out_range=full,format=yuvj420p`;
+
+/**
+ * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, and answers how many there
+ * are: fewer than asked for when the footage ends before, never none.
+ */
+export async function extractFrames(stretch: FootageStretch, signal?: AbortSignal): Promise<number> {
+  const { input, outDir, startFromSeconds, frameCount } = stretch;
+  await mkdir(outDir, { recursive: true });
+  const info = await probeVideo(input);
+  const timing = extractFramesFilter(stretch);
+  const extract = async (filters: string, count: number) => {
+    const args = [
+      ...["-hide_banner", "-loglevel", "error", "-y"],
+      // Also reads the pictures before the start: the one that is shown there began earlier.
+      ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", String(startFromSeconds)] : []),
+      ...["-i", input, "-an", "-sn", "-vf", `${filters},${jpegColours(info)}`],
+      ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
+    ];
+    const { code, stderr } = await run(ffmpegPath(), args, { signal });
+    if (code !== 0) throw new Error(`FFmpeg could not read ${basename(input)}:\n${stderr.trim()}`);
+    const names = await readdir(outDir);
+    return names.filter((name) => name.startsWith("frame-") && name.endsWith(".jpg")).length;
+  };
+  return (await extract(timing, frameCount)) || extract(`tpad=stop=-1:stop_mode=clone,${timing}`, 1);
+}

@@ -1,0 +1,42 @@
+import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { clipAudioByClip } from "../../../shared/clip-audio.ts";
+import type { VideoManifest } from "../../../shared/schema/browser.ts";
+import { audioChannels } from "../ffmpeg/index.ts";
+import { holdClipAudio, processClipAudio } from "../sound/clip-audio.ts";
+import type { EncoderAudioClip } from "../sound/mix.ts";
+import type { CollectedMedia } from "../stage/collect-media.ts";
+import { mediaFile } from "./media-file.ts";
+import type { ExportWork } from "./work.ts";
+
+/**
+ * The sounds as ffmpeg is to read them, those of clips with dials through these. Sounds without a file, or whose file
+ * is silent film, are left out.
+ */
+export async function encoderSounds(
+  work: ExportWork,
+  { sounds, footage }: CollectedMedia,
+  manifest: VideoManifest,
+): Promise<EncoderAudioClip[]> {
+  const { workspace } = work.job;
+  const dials = clipAudioByClip(manifest);
+  const speeds = new Map(footage.map(({ id, playbackRate }) => [`video-audio:${id}`, playbackRate]));
+  const audio: EncoderAudioClip[] = [];
+  for (const sound of sounds) {
+    const file = mediaFile(workspace, sound.src);
+    const channels = file ? await audioChannels(file) : 0;
+    if (!file || channels === 0) continue;
+    const clip = { ...sound, file, channels, playbackRate: speeds.get(sound.id) ?? 1 };
+    const settings = dials.get(sound.sceneId ?? "");
+    const src = originalMediaPath(sound.src);
+    if (!settings || src === null) {
+      audio.push(clip);
+      continue;
+    }
+    const { mediaStartSeconds: start, mediaEndSeconds: end, ...whole } = clip;
+    const stretch = { ...(start !== undefined && { start }), ...(end !== undefined && { end }) };
+    const processed = await processClipAudio(workspace.root, { src, settings, ...stretch });
+    work.keep(() => holdClipAudio(processed));
+    audio.push({ ...whole, file: processed });
+  }
+  return audio;
+}

@@ -1,0 +1,69 @@
+import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
+import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
+
+/** One sound of an export, with the file that ffmpeg reads. */
+export interface EncoderAudioClip extends RenderAudioClip {
+  file: string;
+  channels: number;
+  /** The speed of the footage that the sound belongs to; 1 for any other. */
+  playbackRate: number;
+}
+
+/**
+ * The filter graph that mixes the sounds of a video. Sound number k is ffmpeg's input k + 1, and every chain lasts
+ * exactly as long as the video.
+ */
+export function mixGraph({
+  audio,
+  fps,
+  durationInFrames,
+}: {
+  audio: readonly EncoderAudioClip[];
+  fps: number;
+  durationInFrames: number;
+}): { graph: string; output: string } {
+  const seconds = durationInFrames / fps;
+  const isMixed = audio.length > 1;
+  const chains = audio.map((clip, index) => {
+    const filters = [...soundFilters(clip, fps, seconds), ...(isMixed ? stereo(clip.channels) : [])];
+    return `[${index + 1}:a]${filters.join(",")}[a${index}]`;
+  });
+  if (!isMixed) return { graph: chains.join(";"), output: "[a0]" };
+  const inputs = audio.map((_, index) => `[a${index}]`).join("");
+  const mix = `${inputs}amix=inputs=${audio.length}:duration=first:dropout_transition=0:normalize=0[aout]`;
+  return { graph: [...chains, mix].join(";"), output: "[aout]" };
+}
+
+function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): string[] {
+  const { startFromFrame, durationInFrames, mediaStartSeconds, mediaEndSeconds } = clip;
+  const filters: string[] = [];
+  if (mediaStartSeconds !== undefined || mediaEndSeconds !== undefined) {
+    const start = mediaStartSeconds ?? 0;
+    filters.push(`atrim=start=${start}:end=${mediaEndSeconds ?? start + seconds}`, "asetpts=PTS-STARTPTS");
+  }
+  filters.push(...tempo(clip.playbackRate));
+  if (clip.loop) filters.push("aloop=loop=-1:size=2e+09");
+  // A sequence may begin before the video does: the sound is then under way at its first frame.
+  if (startFromFrame < 0) filters.push(`atrim=start=${-startFromFrame / fps}`, "asetpts=PTS-STARTPTS");
+  const delay = Math.round((startFromFrame / fps) * 1000);
+  if (delay > 0) filters.push(`adelay=${delay}|${delay}:all=1`);
+  // After the delay, where the filter's time is the video's time.
+  filters.push(volumeFilterFromEnvelope({ volumePerFrame: clip.volumePerFrame, fps }));
+  if (durationInFrames !== undefined) {
+    filters.push(`atrim=0:${Math.max(0, (startFromFrame + durationInFrames) / fps).toFixed(6)}`);
+  }
+  return [...filters, "apad", `atrim=0:${seconds}`, "asetpts=PTS-STARTPTS"];
+}
+
+/** One filter halves or doubles the speed at most: beyond that it would skip sound instead of blending it. */
+function tempo(rate: number): string[] {
+  if (rate === 1) return [];
+  const step = Math.min(2, Math.max(0.5, rate));
+  return [`atempo=${step}`, ...tempo(rate / step)];
+}
+
+/** The mix takes the form of its first sound, so all get the same. Plain conversion would make mono quieter. */
+const stereo = (channels: number): string[] => [
+  ...(channels === 1 ? ["pan=stereo|c0=c0|c1=c0"] : []),
+  "aformat=sample_rates=48000:channel_layouts=stereo",
+];

@@ -1,0 +1,36 @@
+import type { VideoManifest } from "../../../shared/schema/browser.ts";
+import { allClipStartFrames } from "../../../shared/schema/placements.ts";
+import type { RenderAudioClip, RenderVideoClip } from "../../../shared/stage-protocol.ts";
+import { readFootage, readSounds } from "./media-records.ts";
+import type { RenderWindow } from "./render-window.ts";
+
+export interface CollectedMedia {
+  sounds: RenderAudioClip[];
+  footage: RenderVideoClip[];
+}
+
+/**
+ * Finds all sounds and footage of a video by visiting the frames at which something begins: the clips, and then
+ * what the drawn components say will begin later. Always forwards, because an element that mounts a second time
+ * would count as a second sound.
+ */
+export async function collectMedia(
+  window: RenderWindow,
+  { manifest, durationInFrames }: { manifest: VideoManifest; durationInFrames: number },
+  { signal, visited }: { signal?: AbortSignal; visited?: (frame: number) => Promise<void> } = {},
+): Promise<CollectedMedia> {
+  const sounds = new Map<string, RenderAudioClip>();
+  const footage = new Map<string, RenderVideoClip>();
+  const ahead = new Set([0, ...allClipStartFrames(manifest)]);
+  for (let frame = 0; frame < durationInFrames; frame = Math.min(...ahead)) {
+    signal?.throwIfAborted();
+    await window.setFrame(frame);
+    const drawn = await window.collect();
+    for (const sound of readSounds(drawn.audio, manifest)) sounds.set(sound.id, sound);
+    for (const piece of readFootage(drawn.video, manifest)) footage.set(piece.id, piece);
+    for (const start of Array.isArray(drawn.laterStarts) ? drawn.laterStarts : []) ahead.add(Number(start));
+    for (const start of ahead) if (!(start > frame)) ahead.delete(start);
+    await visited?.(frame);
+  }
+  return { sounds: [...sounds.values()], footage: [...footage.values()] };
+}
