@@ -22,6 +22,8 @@ export async function guardFrame(session: Session, hear: (news: PageNews) => voi
   });
   await Promise.all([
     session.send("Page.enable"),
+    // Without it the binding isn't put into new documents.
+    session.send("Runtime.enable"),
     session.send("Runtime.addBinding", { name: BINDING, executionContextName: GUARD_WORLD }),
     session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: `(${guard})();`,
@@ -143,6 +145,14 @@ function guard(): void {
   };
   last("click", followLink);
   last("auxclick", followLink);
+
+  last("submit", (event) => {
+    const form = event.target as HTMLFormElement;
+    const target = event.submitter?.getAttribute("formtarget") ?? form.target;
+    if (!target || target === "_self") return;
+    event.preventDefault();
+    if (top) tell({ kind: "link", url: form.action });
+  });
 
   for (const name of ["focus", "blur"] as const)
     window.addEventListener(name, (event) => event.target === window && tell({ kind: name }), true);

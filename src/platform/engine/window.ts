@@ -10,7 +10,7 @@ type WindowEvent = Parameters<AppWindow["on"]>[0];
 /** A page that doesn't close by itself is ended after this long. */
 const PAGE_CLOSE_MS = 2000;
 /** How long the last requests of a page that has gone may still take. */
-const LAST_REQUESTS_MS = 2000;
+const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */
 const FOCUS_MOVE_MS = 60;
 
@@ -54,8 +54,7 @@ export class EngineWindow implements AppWindow {
     this.#background = options.background ?? "#ffffff";
     this.#link = host.transport.link({
       preload: host.preload,
-      frameUrl: () => this.#url,
-      pathForFile: (objectId) => this.#pathForFile(objectId),
+      pathForFile: (expression) => this.#pathForFile(expression),
     });
     this.#link.onRequest = (channel, args, signal) =>
       host.onRequest({ channel, window: this, frameUrl: this.#url, signal }, args);
@@ -202,17 +201,17 @@ export class EngineWindow implements AppWindow {
   #listen(session: Session): void {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
-      this.#url = frame.url + (frame.urlFragment ?? "");
+      this.#url = this.#isOwn(frame.url) ? frame.url + (frame.urlFragment ?? "") : "";
       this.#expectLoad();
-      // The way back would lead to the empty page that the window opened with.
-      this.#do(() => session.send("Page.resetNavigationHistory"));
     });
     session.on("Page.navigatedWithinDocument", ({ url }) => {
-      if (url.startsWith(`${this.#host.transport.pageOrigin}/`)) this.#url = url;
+      if (this.#isOwn(url)) this.#url = url;
     });
     session.on("Page.domContentEventFired", () => this.#do(() => this.#showTitle(session)));
     session.on("Page.loadEventFired", () => {
       if (!this.#url) return;
+      // The way back would lead to the empty page that the window opened with.
+      this.#do(() => session.send("Page.resetNavigationHistory"));
       this.#loaded.resolve();
       this.#emit("loaded");
     });
@@ -228,6 +227,10 @@ export class EngineWindow implements AppWindow {
       else this.#emit("page-gone");
     });
     session.on("Runtime.bindingCalled", ({ name, payload }) => this.#host.onPageMessage(this, name, payload));
+  }
+
+  #isOwn(url: string): boolean {
+    return url.startsWith(`${this.#host.transport.pageOrigin}/`);
   }
 
   #hear(news: PageNews): void {
@@ -261,9 +264,15 @@ export class EngineWindow implements AppWindow {
     });
   }
 
-  async #pathForFile(objectId: string): Promise<string | null> {
-    const { path } = (await this.#session?.send("DOM.getFileInfo", { objectId })) ?? {};
-    return path || null;
+  async #pathForFile(expression: string): Promise<string | null> {
+    const { session } = await this.#page;
+    const { result } = await session.send("Runtime.evaluate", { expression });
+    if (!result.objectId) return null;
+    try {
+      return (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path || null;
+    } finally {
+      void session.send("Runtime.releaseObject", { objectId: result.objectId }).catch(() => {});
+    }
   }
 
   #announceClose(): void {

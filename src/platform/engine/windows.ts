@@ -6,7 +6,7 @@ import type {
   WindowOptions,
   Windows,
 } from "../contract.ts";
-import type { AppPages } from "../desk/app-pages.ts";
+import type { AppPages } from "../desk/index.ts";
 import type { Transport } from "../transport/index.ts";
 import { Browser, type BrowserOptions } from "./browser.ts";
 import type { Session } from "./devtools.ts";
