@@ -20,10 +20,12 @@ export interface BrowserOptions {
   switches?: readonly string[];
 }
 
-/** A page that the browser has opened, paused on nothing and showing an empty picture. */
+/** The page of a new window. It is empty, in the window's colour. */
 export interface BrowserPage {
   readonly targetId: string;
   readonly session: Session;
+  /** Nobody sees the window. */
+  readonly headless: boolean;
 }
 
 /** How long a former browser on the same profile may take to end. */
@@ -156,7 +158,7 @@ export class Browser {
       const session = this.#engine.connection.session(sessionId);
       const mark = /#window-\d+$/.exec(targetInfo.url)?.[0] ?? "";
       const take = this.#awaited.get(mark);
-      if (take) take({ session, targetId: targetInfo.targetId });
+      if (take) take({ session, targetId: targetInfo.targetId, headless: this.#options.headless });
       // Nothing but this class opens windows. What a debugging tool opens is left alone.
       else if (targetInfo.openerId || !this.#options.debugPort)
         void this.#refuse(session, targetInfo.targetId);

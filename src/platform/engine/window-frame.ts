@@ -1,4 +1,6 @@
-import type { AppWindow, Bounds, WindowOptions } from "../contract.ts";
+import { setTimeout as wait } from "node:timers/promises";
+import type { AppWindow, Bounds, Size, WindowOptions } from "../contract.ts";
+import type { BrowserPage } from "./browser.ts";
 import type { CommandParams, CommandResult, Session } from "./devtools.ts";
 
 type State = AppWindow["state"];
@@ -22,23 +24,26 @@ export class WindowFrame {
   readonly #rules: WindowOptions;
   readonly #onChanged: () => void;
   #bounds: Bounds;
+  /** The size that the app gave the window. */
+  #asked: Size;
   #state: State = "normal";
   #work: Promise<unknown>;
-  #window: { id: number; browser: Session } | undefined;
+  #window: (BrowserPage & { browser: Session; id: number }) | undefined;
   #rest: NodeJS.Timeout | undefined;
 
   /** `opened` answers the page whose window this is, once there is one; changes asked for earlier wait for it. */
   constructor(
     rules: WindowOptions,
-    opened: Promise<{ targetId: string; browser: Session }>,
+    opened: Promise<BrowserPage & { browser: Session }>,
     onChanged: () => void,
   ) {
     this.#rules = rules;
     this.#onChanged = onChanged;
     this.#bounds = { x: 0, y: 0, ...rules.position, ...rules.size };
-    this.#work = opened.then(async ({ targetId, browser }) => {
-      const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
-      this.#window = { id: windowId, browser };
+    this.#asked = rules.size;
+    this.#work = opened.then(async (page) => {
+      const { windowId } = await page.browser.send("Browser.getWindowForTarget", page);
+      this.#window = { ...page, id: windowId };
     });
     this.setBounds({ ...rules.size, ...rules.position });
   }
@@ -52,10 +57,11 @@ export class WindowFrame {
 
   setBounds(bounds: Partial<Bounds>): void {
     this.#bounds = { ...this.#bounds, ...bounds };
+    this.#asked = { width: this.#bounds.width, height: this.#bounds.height };
     const { x: left, y: top, width, height } = bounds;
     this.#enqueue(async () => {
       // The engine moves and sizes a window in its normal state only.
-      if (this.#state !== "normal") await this.#set({ windowState: "normal" });
+      if (this.#state !== "normal") await this.#restore();
       await this.#set({ left, top, width, height });
     });
   }
@@ -63,7 +69,7 @@ export class WindowFrame {
   setState(state: State): void {
     this.#enqueue(async () => {
       // From one special state to another the way leads over the normal one.
-      if (this.#state !== "normal" && state !== "normal") await this.#set({ windowState: "normal" });
+      if (this.#state !== "normal" && state !== "normal") await this.#restore();
       await this.#set({ windowState: STATES[state] });
     });
   }
@@ -97,6 +103,12 @@ export class WindowFrame {
     await this.#read();
   }
 
+  async #restore(): Promise<void> {
+    await this.#set({ windowState: "normal" });
+    // The system's window manager takes its time, and would mix this up with what comes next.
+    await wait(REST_MS);
+  }
+
   async #read(): Promise<void> {
     if (!this.#window) return;
     const { bounds } = await this.#window.browser.send("Browser.getWindowBounds", {
@@ -109,13 +121,19 @@ export class WindowFrame {
     // A minimised window comes back to where it was.
     if (state !== "minimised") this.#bounds = { x, y, width, height };
     this.#state = state;
+    // Without a screen the engine's windows have a bar for tabs; the page gets its room all the same.
+    if (this.#window.headless && state !== "minimised") {
+      await this.#window.session.send("Emulation.setDeviceMetricsOverride", {
+        ...{ width, height, deviceScaleFactor: 1, mobile: false },
+      });
+    }
     const now = { ...this.#bounds, state };
     if (Object.keys(now).some((key) => now[key as keyof typeof now] !== old[key as keyof typeof now]))
       this.#onChanged();
   }
 
   async #keepRules(): Promise<void> {
-    const { minimumSize, resizable = true, maximisable = true, fullScreenable = true, size } = this.#rules;
+    const { minimumSize, resizable = true, maximisable = true, fullScreenable = true } = this.#rules;
     const forbidden = {
       normal: false,
       minimised: false,
@@ -130,7 +148,7 @@ export class WindowFrame {
           width: Math.max(width, minimumSize?.width ?? 0),
           height: Math.max(height, minimumSize?.height ?? 0),
         }
-      : size;
+      : this.#asked;
     if (kept.width !== width || kept.height !== height) await this.#set(kept);
   }
 }

@@ -25,6 +25,8 @@ export interface WindowHost {
   readonly messageNames: Iterable<string>;
   onRequest(request: PageRequest, args: unknown[]): unknown;
   onPageMessage(window: AppWindow, name: string, payload: string): void;
+  /** This window has the keyboard now, and no other. */
+  onFocused(window: EngineWindow): void;
 }
 
 export class EngineWindow implements AppWindow {
@@ -104,7 +106,7 @@ export class EngineWindow implements AppWindow {
     this.#do(async (session) => {
       await this.#frame.settled();
       await session.send("Page.bringToFront");
-      this.#setFocused(true);
+      this.setFocused(true);
     });
   }
 
@@ -178,7 +180,7 @@ export class EngineWindow implements AppWindow {
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         // Only the app's own page at the top of the window gets the bridge.
         source: inTopFrame(
-          `if (location.origin === ${JSON.stringify(pageOrigin)}) {\n${this.#link.script}\n}`,
+          `if (location.origin === ${JSON.stringify(pageOrigin)}) {\n${OPEN_AS_LINK}\n${this.#link.script}\n}`,
         ),
       }),
       guardFrame(session, (news) => this.#hear(news)),
@@ -236,18 +238,19 @@ export class EngineWindow implements AppWindow {
   #hear(news: PageNews): void {
     if (news.kind === "link") for (const listener of [...this.#linkListeners]) listener(news.url);
     else if (news.kind === "moved") this.#frame.look();
-    else if (news.kind === "focus") this.#setFocused(true);
+    else if (news.kind === "focus") this.setFocused(true);
     else {
       clearTimeout(this.#blurTimer);
-      this.#blurTimer = setTimeout(() => this.#setFocused(false), FOCUS_MOVE_MS);
+      this.#blurTimer = setTimeout(() => this.setFocused(false), FOCUS_MOVE_MS);
     }
   }
 
-  #setFocused(focused: boolean): void {
+  setFocused(focused: boolean): void {
     clearTimeout(this.#blurTimer);
     if (this.#focused === focused || this.#ending) return;
     this.#focused = focused;
     this.#frame.look();
+    if (focused) this.#host.onFocused(this);
     this.#emit(focused ? "focus" : "blur");
   }
 
@@ -326,6 +329,15 @@ function newLoad() {
   load.promise.catch(() => {}); // nobody has to wait for it
   return load;
 }
+
+/** A script that wants a window follows a link instead; else the engine's window would be seen for a moment. */
+const OPEN_AS_LINK = `window.open = (url = "about:blank") => {
+  const link = Object.assign(document.createElement("a"), { href: url, target: "_blank" });
+  document.documentElement.append(link);
+  link.click();
+  link.remove();
+  return null;
+};`;
 
 const inTopFrame = (source: string) => `if (window.top === window) {\n${source}\n}`;
 

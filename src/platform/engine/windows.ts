@@ -48,6 +48,9 @@ export class EngineWindows implements Windows, AppPages, AsyncDisposable {
       onPageMessage: (window, name, payload) => {
         for (const listener of [...(this.#messages.get(name) ?? [])]) listener(window, payload);
       },
+      onFocused: (focused) => {
+        for (const window of this.#windows.values()) if (window !== focused) window.setFocused(false);
+      },
     };
   }
 
