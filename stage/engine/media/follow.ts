@@ -5,6 +5,14 @@ export interface Tolerance {
 }
 
 /**
+ * Sends a player to the picture that is on at a time. Players cut times to whole microseconds, so the very start
+ * of a picture would still show the one before.
+ */
+export function seek(player: HTMLMediaElement, time: number): void {
+  player.currentTime = time + 0.0001;
+}
+
+/**
  * Brings a player to a time of its file and lets it play or rest there. Before its metadata has come it does
  * nothing; call it again then.
  */
@@ -23,6 +31,6 @@ export function follow(
   let drift = Math.abs(player.currentTime - target);
   if (wraps) drift = Math.min(drift, duration - drift);
   if (!plays && !player.paused) player.pause();
-  if (drift > (plays ? tolerance.playing : tolerance.paused) && !player.seeking) player.currentTime = target;
+  if (drift > (plays ? tolerance.playing : tolerance.paused) && !player.seeking) seek(player, target);
   if (plays && player.paused) player.play().catch(() => {});
 }

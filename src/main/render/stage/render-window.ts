@@ -60,8 +60,9 @@ export class RenderWindow implements AsyncDisposable {
     return this.#page.resize({ width, height });
   }
 
+  /** The first picture is waited for: the next frame forgets what this one still waits for, such as a logo. */
   async load(message: LoadMessage): Promise<void> {
-    await this.exec(call("load", message));
+    await this.exec(`${call("load", message)}.then(() => ${call("waitForReady")}.catch(() => undefined))`);
   }
 
   async setVideoFrames(frames: VideoFrameMap): Promise<void> {
