@@ -27,9 +27,9 @@ const VARIANTS = {
   solid:
     "border-transparent bg-accent text-on-accent shadow-low not-aria-disabled:hover:bg-accent-strong not-aria-disabled:active:brightness-95",
   outline:
-    "border-line-strong bg-raised text-ink shadow-low not-aria-disabled:hover:border-faint not-aria-disabled:active:bg-press data-[state=open]:bg-press",
+    "border-line-strong bg-raised text-ink shadow-low not-aria-disabled:hover:border-faint not-aria-disabled:active:bg-press aria-expanded:bg-press",
   ghost:
-    "border-transparent text-ink not-aria-disabled:hover:bg-hover not-aria-disabled:active:bg-press data-[state=open]:bg-press",
+    "border-transparent text-ink not-aria-disabled:hover:bg-hover not-aria-disabled:active:bg-press aria-expanded:bg-press",
   danger:
     "border-transparent bg-danger text-on-accent shadow-low not-aria-disabled:hover:bg-danger-strong not-aria-disabled:active:brightness-95",
 };

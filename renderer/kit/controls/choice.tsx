@@ -55,8 +55,8 @@ export function Choice({ value, label, disabled, dashed, className, children }: 
       aria-label={label}
       disabled={disabled}
       className={classes(
-        "rounded-lg border border-line-strong bg-raised text-left text-ink transition-colors select-none hover:border-faint disabled:opacity-45 data-[state=checked]:border-accent data-[state=checked]:bg-accent-soft",
-        dashed && "border-dashed data-[state=checked]:border-solid",
+        "rounded-lg border border-line-strong bg-raised text-left text-ink transition-colors select-none hover:border-faint disabled:opacity-45 aria-checked:border-accent aria-checked:bg-accent-soft",
+        dashed && "border-dashed aria-checked:border-solid",
         className,
       )}
     >

@@ -61,6 +61,7 @@ export function Dialog({
           {...ABOVE_SCREEN}
           {...(!description && { "aria-describedby": undefined })}
           onEscapeKeyDown={stay}
+          onInteractOutside={keepForNotices}
           onOpenAutoFocus={giveFocus}
           style={{
             width: `min(${width}px, 100vw - 32px)`,
@@ -93,4 +94,10 @@ export function Dialog({
       </Control.Portal>
     </Control.Root>
   );
+}
+
+/** Notices lie above dialogs, and pressing one isn't a press beside the dialog. */
+function keepForNotices(event: Event) {
+  const { target } = event;
+  if (target instanceof Element && target.closest("[data-sonner-toaster]")) event.preventDefault();
 }

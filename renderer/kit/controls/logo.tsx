@@ -1,5 +1,3 @@
-import { classes } from "./classes.ts";
-
 export interface AppLogoProps {
   /** Of the tile, in pixels. */
   size?: number;
@@ -12,7 +10,7 @@ export const AppLogo = ({ size = 28, wordmark }: AppLogoProps) => (
   <span className="inline-flex items-center gap-2.5">
     <span
       style={{ width: size, height: size, borderRadius: size * 0.24 }}
-      className={classes("grid shrink-0 place-items-center", "bg-linear-135 from-[#4a1233] to-[#1a0612]")}
+      className="grid shrink-0 place-items-center bg-linear-135 from-[#6b1a46] to-[#1a0612] ring-1 ring-line ring-inset"
     >
       <svg
         viewBox="0 0 32 32"

@@ -31,7 +31,7 @@ export interface SelectProps<Value extends string> {
 const SIZES = { sm: "h-6 px-1.5 text-xs", md: "h-8 px-2.5 text-sm", lg: "h-10 px-3 text-base" };
 const VARIANTS = {
   outline: "border-line-strong bg-field hover:border-faint",
-  ghost: "border-transparent hover:bg-hover data-[state=open]:bg-press",
+  ghost: "border-transparent hover:bg-hover aria-expanded:bg-press",
 };
 
 export function Select<Value extends string>({

@@ -43,38 +43,35 @@ export function Tabs<Id extends string>({
       orientation={orientation}
       className={classes("flex h-full min-h-0", !vertical && "flex-col")}
     >
-      <Control.List
-        aria-label={label}
+      <div
         style={{ width: vertical ? listWidth : undefined }}
-        className={
-          vertical
-            ? "flex shrink-0 flex-col gap-0.5 border-r border-line bg-panel p-3"
-            : "flex shrink-0 gap-1 border-b border-line px-3"
-        }
+        className={classes("shrink-0 border-line", vertical ? "border-r bg-panel p-3" : "border-b px-3")}
       >
         {heading}
-        {tabs.map((tab) => (
-          <Control.Trigger
-            key={tab.id}
-            value={tab.id}
-            disabled={tab.disabled}
-            className={classes(
-              "flex items-center gap-2.5 text-sm text-muted transition-colors select-none hover:text-ink disabled:opacity-45 data-[state=active]:text-ink [&_svg]:size-4 [&_svg]:shrink-0",
-              vertical
-                ? "min-h-8 rounded-md px-2.5 py-1.5 text-left hover:bg-hover data-[state=active]:bg-press data-[state=active]:font-medium"
-                : "h-9 border-b-2 border-transparent px-1.5 font-medium data-[state=active]:border-accent",
-            )}
-          >
-            {tab.icon}
-            <span className="min-w-0">
-              <span className="block truncate">{tab.label}</span>
-              {tab.description && (
-                <span className="block text-xs font-normal text-muted">{tab.description}</span>
+        <Control.List aria-label={label} className={classes("flex", vertical ? "flex-col gap-0.5" : "gap-1")}>
+          {tabs.map((tab) => (
+            <Control.Trigger
+              key={tab.id}
+              value={tab.id}
+              disabled={tab.disabled}
+              className={classes(
+                "flex items-center gap-2.5 text-sm text-muted transition-colors select-none hover:text-ink disabled:opacity-45 data-[state=active]:text-ink [&_svg]:size-4 [&_svg]:shrink-0",
+                vertical
+                  ? "min-h-8 rounded-md px-2.5 py-1.5 text-left hover:bg-hover data-[state=active]:bg-press data-[state=active]:font-medium"
+                  : "h-9 border-b-2 border-transparent px-1.5 font-medium data-[state=active]:border-accent",
               )}
-            </span>
-          </Control.Trigger>
-        ))}
-      </Control.List>
+            >
+              {tab.icon}
+              <span className="min-w-0">
+                <span className="block truncate">{tab.label}</span>
+                {tab.description && (
+                  <span className="block text-xs font-normal text-muted">{tab.description}</span>
+                )}
+              </span>
+            </Control.Trigger>
+          ))}
+        </Control.List>
+      </div>
       <Control.Content
         value={value}
         tabIndex={-1}

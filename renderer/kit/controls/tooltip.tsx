@@ -1,5 +1,5 @@
 import { Tooltip as Control } from "radix-ui";
-import type { FocusEvent, ReactElement, ReactNode, SyntheticEvent } from "react";
+import { useRef, useState, type ReactElement, type ReactNode, type SyntheticEvent } from "react";
 import { classes } from "./classes.ts";
 import { OWN_EVENTS } from "./events.ts";
 
@@ -20,12 +20,16 @@ export interface TooltipProps {
 
 /** Says what a control is or does, a moment after the pointer rests on it or the keyboard reaches it. */
 export function Tooltip({ content, side = "top", align, held, stays, mono, children }: TooltipProps) {
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(false);
   if (content === undefined || content === null || content === "") return children;
+  // A menu that closes gives the focus back to its button, which is no reason to explain the button again.
+  const change = (wanted: boolean) => setOpen(wanted && trigger.current!.matches(":hover, :focus-visible"));
   return (
-    <Control.Root open={held ? false : undefined}>
+    <Control.Root open={open && !held} onOpenChange={change}>
       <Control.Trigger
         asChild
-        onFocus={onlyFromKeyboard}
+        ref={trigger}
         onPointerDown={stays ? keepOpen : undefined}
         onClick={stays ? keepOpen : undefined}
       >
@@ -51,11 +55,6 @@ export function Tooltip({ content, side = "top", align, held, stays, mono, child
 }
 
 const keepOpen = (event: SyntheticEvent) => event.preventDefault();
-
-/** A menu that closes gives the focus back to its button, which is no reason to explain the button again. */
-function onlyFromKeyboard(event: FocusEvent<HTMLElement>) {
-  if (!event.currentTarget.matches(":focus-visible")) event.preventDefault();
-}
 
 /** Every page has one around its screens: tooltips share their delay. */
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (

@@ -27,7 +27,7 @@ export function ToggleField({ checked, onChange, disabled, label, showState = tr
         disabled={disabled}
         className="flex h-4.5 w-8 shrink-0 items-center rounded-full bg-line-strong p-0.5 transition-colors hover:not-disabled:not-data-[state=checked]:bg-faint data-[state=checked]:bg-accent"
       >
-        <Control.Thumb className="block size-3.5 rounded-full bg-white shadow-low transition-transform duration-140 data-[state=checked]:translate-x-3.5" />
+        <Control.Thumb className="block size-3.5 rounded-full bg-grip shadow-low transition-transform duration-140 data-[state=checked]:translate-x-3.5" />
       </Control.Root>
       {showState && (
         <label htmlFor={id} className="text-xs text-muted">
@@ -64,7 +64,7 @@ export function SegmentedField<Value extends string>({
       onValueChange={(chosen) => onChange(chosen as Value)}
       disabled={disabled}
       orientation="horizontal"
-      className="inline-flex max-w-full gap-0.5 rounded-md bg-press p-0.5"
+      className="inline-grid max-w-full auto-cols-[minmax(0,1fr)] grid-flow-col gap-0.5 rounded-md bg-press p-0.5"
     >
       {options.map((option) => (
         <Tooltip key={option.value} content={option.title}>
@@ -72,7 +72,7 @@ export function SegmentedField<Value extends string>({
             value={option.value}
             onClick={() => option.value === value && onChange(value)}
             className={classes(
-              "min-w-0 flex-1 truncate rounded-sm font-medium text-muted transition-colors select-none not-disabled:hover:text-ink disabled:opacity-50 data-[state=checked]:bg-raised data-[state=checked]:text-ink data-[state=checked]:shadow-low",
+              "truncate rounded-sm font-medium text-muted transition-colors select-none not-disabled:hover:text-ink disabled:opacity-50 aria-checked:bg-raised dark:aria-checked:bg-line-strong aria-checked:text-ink aria-checked:shadow-low",
               size === "sm" ? "h-5 px-2 text-2xs" : "h-7 px-3 text-xs",
             )}
           >

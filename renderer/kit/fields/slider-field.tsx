@@ -34,7 +34,7 @@ export const Slider = ({ value, onChange, min, max, step, disabled, label, value
       {...INPUT_LIKE}
       aria-label={label}
       aria-valuetext={valueText}
-      className="block size-3.5 rounded-full border border-line-strong bg-white shadow-low transition-transform group-hover:scale-110"
+      className="block size-3.5 rounded-full border border-line-strong bg-grip shadow-low transition-transform group-hover:scale-110"
     />
   </Control.Root>
 );
