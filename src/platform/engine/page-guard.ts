@@ -77,6 +77,8 @@ function guard(): void {
     if (event.isComposing || event.getModifierState("AltGraph")) return false;
     if (/^(Browser|Launch)/.test(key)) return true;
     if (/^F\d+$/.test(key)) return !(altKey && key === "F4");
+    // The browser's list of its own processes.
+    if (key === "Escape") return shiftKey;
     const command = mac ? event.metaKey : event.ctrlKey;
     if (command) {
       // The engine's own tools for developers have no other way to be opened.

@@ -14,6 +14,9 @@ const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */
 const FOCUS_MOVE_MS = 60;
 
+/** How the engine answers when the page, or the question it had asked, went away meanwhile. */
+const PAGE_LEFT = /Target crashed|navigated or closed|No dialog is showing/;
+
 /** What a window needs of its surroundings. */
 export interface WindowHost {
   browser(): Promise<Browser>;
@@ -308,8 +311,9 @@ export class EngineWindow implements AppWindow {
   #do(work: (session: Session) => Promise<unknown>): void {
     this.#page
       .then(({ session }) => work(session))
-      .catch((error: unknown) => {
-        if (!this.#ending) console.error("[windows] a page didn't take an order", error);
+      .catch((error: Error) => {
+        if (!this.#ending && !PAGE_LEFT.test(error.message))
+          console.error("[windows] a page didn't take an order", error);
       });
   }
 
