@@ -1,15 +1,43 @@
-import { useState, type ComponentType } from "react";
+import { useLayoutEffect, useState, type ComponentType } from "react";
 import { flushSync } from "react-dom";
 import { showPage } from "../page.tsx";
-import * as kit from "./index.ts";
+import {
+  ColorField,
+  CustomSize,
+  FormatList,
+  Knob,
+  NumberField,
+  PrimaryFormatPicker,
+  ReadOnlyField,
+  SegmentedField,
+  Spinner,
+  TextAreaField,
+  TextField,
+  type KnobProps,
+} from "./index.ts";
+
+const CONTROLS = {
+  ColorField,
+  CustomSize,
+  FormatList,
+  Knob: (props: KnobProps) => <Knob {...props} format={(value) => (value === 0 ? "Off" : String(value))} />,
+  NumberField,
+  PrimaryFormatPicker,
+  ReadOnlyField,
+  SegmentedField,
+  Spinner,
+  TextAreaField,
+  TextField,
+};
 
 /** For tests: one control at a time, held by a caller that stores what it reports. */
 export interface Specimen {
-  /** A control of the kit that takes `value` or another prop, and reports through `onChange`. */
-  name: keyof typeof kit;
+  name: keyof typeof CONTROLS;
   props: Record<string, unknown>;
-  /** Which prop holds what it reports. */
+  /** The prop that holds what is reported. */
   holds?: string;
+  /** The prop that it is reported through. */
+  reports?: string;
 }
 
 declare global {
@@ -20,35 +48,26 @@ declare global {
   }
 }
 
-const OFF_AT_ZERO = { format: (value: number) => (value === 0 ? "Off" : String(value)) };
-const FUNCTIONS: Partial<Record<keyof typeof kit, object>> = { Knob: OFF_AT_ZERO };
-
-let change: (specimen: Specimen) => void;
-window.reported = [];
-window.show = (specimen) => {
-  window.reported = [];
-  flushSync(() => change(specimen));
-};
-
 function Shelf() {
   const [specimen, setSpecimen] = useState<Specimen & { id: number }>();
-  change = (next) => setSpecimen((last) => ({ ...next, id: (last?.id ?? 0) + 1 }));
-  return (
-    <main className="p-24">
-      <div className="w-75">{specimen && <Held key={specimen.id} {...specimen} />}</div>
-      <button className="mt-4">Elsewhere</button>
-    </main>
-  );
+  useLayoutEffect(() => {
+    window.reported = [];
+    window.show = (next) => {
+      window.reported = [];
+      flushSync(() => setSpecimen((last) => ({ ...next, id: (last?.id ?? 0) + 1 })));
+    };
+  }, []);
+  return <main className="w-120 p-24">{specimen && <Held key={specimen.id} {...specimen} />}</main>;
 }
 
-function Held({ name, props, holds = "value" }: Specimen) {
-  const Control = kit[name] as ComponentType<Record<string, unknown>>;
+function Held({ name, props, holds = "value", reports = "onChange" }: Specimen) {
+  const Control = CONTROLS[name] as ComponentType<Record<string, unknown>>;
   const [value, setValue] = useState(props[holds]);
-  const onChange = (now: unknown) => {
+  const report = (now: unknown) => {
     window.reported.push(now);
     setValue(now);
   };
-  return <Control {...FUNCTIONS[name]} {...props} {...{ [holds]: value }} onChange={onChange} />;
+  return <Control {...props} {...{ [holds]: value, [reports]: report }} />;
 }
 
 showPage(<Shelf />);

@@ -1,9 +1,10 @@
 import { X } from "lucide-react";
 import { Dialog as Control } from "radix-ui";
-import type { ReactNode, RefObject } from "react";
+import { useRef, type ReactNode, type RefObject } from "react";
 import { IconButton } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
+import { giveFocusBack } from "./focus.ts";
 
 export interface DialogProps {
   open: boolean;
@@ -47,10 +48,16 @@ export function Dialog({
     const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
     if (busy || forField) event.preventDefault();
   };
+  const hadFocus = useRef(false);
   const giveFocus = (event: Event) => {
+    hadFocus.current = document.activeElement !== document.body;
     if (focus === "first") return;
     event.preventDefault();
     (focus === "dialog" ? (event.currentTarget as HTMLElement) : focus.current)?.focus();
+  };
+  const returnFocus = (event: Event) => {
+    event.preventDefault();
+    if (hadFocus.current) giveFocusBack(event.target as HTMLElement);
   };
   return (
     <Control.Root open={open} onOpenChange={(wanted) => !wanted && !busy && onClose()}>
@@ -63,6 +70,7 @@ export function Dialog({
           onEscapeKeyDown={stay}
           onInteractOutside={keepForNotices}
           onOpenAutoFocus={giveFocus}
+          onCloseAutoFocus={returnFocus}
           style={{
             width: `min(${width}px, 100vw - 32px)`,
             height: height && `min(${height}px, 100vh - 48px)`,

@@ -1,0 +1,21 @@
+/** What had the keyboard, the latest first. */
+let recent: Element[] = [];
+const REMEMBERED = 12;
+
+document.addEventListener("focusin", ({ target }) => {
+  if (!(target instanceof Element)) return;
+  // A press on a menu's button opens the menu before the button gets the keyboard.
+  const opener =
+    target.role === "menu" && document.getElementById(target.getAttribute("aria-labelledby") ?? "");
+  const now = opener ? [target, opener] : [target];
+  recent = [...now, ...recent.filter((element) => !now.includes(element))].slice(0, REMEMBERED);
+});
+
+/**
+ * Gives the keyboard back to where it was before something above the screen took it. What has gone since passes it
+ * on: a dialog that was opened from a menu's entry returns to the menu's button.
+ */
+export function giveFocusBack(closed: Element) {
+  const before = recent.find((element) => element.isConnected && !closed.contains(element));
+  if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+}
