@@ -1,5 +1,6 @@
 import type { StageApi } from "../src/shared/stage-protocol.ts";
 import { assetsReady } from "./assets-ready.ts";
+import { canvasJpeg, standInCanvas } from "./canvas-picture.ts";
 import { resetDelayRenderState } from "./engine/core/index.ts";
 import { notedStarts } from "./engine/core/starts.ts";
 import { collectAudioClips, collectVideoClips } from "./engine/media/index.ts";
@@ -29,6 +30,12 @@ export const renderApi: StageApi = {
     await animationFrame();
     await assetsReady(timeoutMs);
     await animationFrame();
+  },
+  standInCanvas,
+  async jpeg(frame, quality, timeoutMs = 15_000) {
+    this.setFrame(frame);
+    await assetsReady(timeoutMs);
+    return canvasJpeg(quality);
   },
   collectAudioClips,
   collectVideoClips,

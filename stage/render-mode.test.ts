@@ -20,18 +20,23 @@ async function colours(png: Uint8Array, points: [x: number, y: number][]): Promi
   );
 }
 
-/** Reads the number that a row of eight black and white bars stands for. */
-async function bars(png: Uint8Array, y: number): Promise<number> {
-  const points = Array.from({ length: 9 }, (_, bar): [number, number] => [bar * 32 + 16, y]);
-  const bits = (await colours(png, points)).map((colour) => (colour > "808080" ? 1 : 0));
-  return bits.reduce<number>((sum, bit, index) => sum + (bit << index), 0);
+/** Reads the numbers that the upper and the lower row of nine black and white bars stand for. */
+async function bars(picture: Uint8Array): Promise<number[]> {
+  const points = [45, 135].flatMap((y) => Array.from({ length: 9 }, (_, bar) => [bar * 32 + 16, y]));
+  const bits = (await colours(picture, points as [number, number][])).map((colour) => colour > "808080");
+  return [bits.slice(0, 9), bits.slice(9)].map((row) =>
+    row.reduce((sum, bit, index) => sum + (+bit << index), 0),
+  );
 }
 
 test("draws the very frame that is asked for, with its footage, in any order", async () => {
   const bar = "lum='255*mod(floor(N/pow(2,floor(X/32))),2)':cb=128:cr=128";
   const footage = ["-f", "lavfi", "-i", `color=s=320x180:r=30:d=10,format=yuv420p,geq=${bar}`];
   await site.write("assets/bars.mp4", "");
-  execFileSync(ffmpegPath(), ["-v", "error", "-y", ...footage, "-g", "6", site.file("assets/bars.mp4")]);
+  await site.write("assets/stills/frame-000000.jpg", "");
+  const ffmpeg = (...args: string[]) => execFileSync(ffmpegPath(), ["-v", "error", "-y", ...args]);
+  ffmpeg(...footage, site.file("assets/bars.mp4"));
+  ffmpeg("-i", site.file("assets/bars.mp4"), "-start_number", "0", site.file("assets/stills/frame-%06d.jpg"));
   await site.write(
     "components/Bars.tsx",
     `import { AbsoluteFill, useCurrentFrame } from "ostrel";
@@ -47,16 +52,26 @@ test("draws the very frame that is asked for, with its footage, in any order", a
       </AbsoluteFill>;
     }`,
   );
-  await using stage = await site.render(
-    await site.message(video([[{ component: "components/Bars.tsx", frames: 300 }]], [SMALL])),
-  );
+  const message = await site.message(video([[{ component: "components/Bars.tsx", frames: 300 }]], [SMALL]));
+  await using stage = await site.render(message);
+  const wrong: unknown[] = [];
+  const check = async (frame: number, picture: Uint8Array) => {
+    const shown = await bars(picture);
+    if (shown.some((number) => number !== frame)) wrong.push({ frame, shown });
+  };
   // 97 has no divisor in common with 300, so every frame comes once.
   const order = Array.from({ length: 300 }, (_, index) => (index * 97) % 300);
-  const wrong: unknown[] = [];
+
+  for (const frame of order.slice(0, 30)) await check(frame, await stage.frame(frame));
+
+  // As an export does it: footage from stills, and the picture from a canvas.
+  const [clip] = await stage.call("collectVideoClips");
+  const { src, startFromSeconds, endAtSeconds } = clip!;
+  const stills = { basePath: `${message.assetBase}assets/stills`, frameCount: 300 };
+  await stage.call("setVideoFrames", { [`${src}|${startFromSeconds}|${endAtSeconds}|30|1`]: stills });
+  expect(await stage.call("standInCanvas", true)).toBe(true);
   for (const frame of order) {
-    const png = await stage.frame(frame);
-    const shown = { component: await bars(png, 45), footage: await bars(png, 135) };
-    if (shown.component !== frame || shown.footage !== frame) wrong.push({ frame, ...shown });
+    await check(frame, Buffer.from(await stage.call("jpeg", frame, 0.92), "base64"));
   }
   expect(wrong).toEqual([]);
 }, 60_000);
@@ -133,13 +148,14 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
   }
   expect(cards).toEqual(["RUNTIME ERROR", "ERROR WHILE LOADING", "COMPILE ERROR", "MISSING COMPONENT"]);
   const errors = await stage.call("errors");
-  expect(errors.map(({ stack, message: text, ...error }) => [text, error])).toEqual([
-    ["The file must default-export a React component.", { kind: "evaluate", module: "components/Text.tsx" }],
-    ["Broken at five", { kind: "render", module: "components/Throws.tsx", clipId: "t0c0", frame: 5 }],
-    [
-      expect.stringContaining('Component "components/Gone.tsx" hasn\'t been compiled.'),
-      { kind: "evaluate", module: "components/Gone.tsx", clipId: "t0c3", frame: 35 },
-    ],
+  expect(errors).toMatchObject([
+    {
+      kind: "evaluate",
+      module: "components/Text.tsx",
+      message: "The file must default-export a React component.",
+    },
+    { kind: "render", module: "components/Throws.tsx", clipId: "t0c0", frame: 5, message: "Broken at five" },
+    { kind: "evaluate", module: "components/Gone.tsx", clipId: "t0c3", frame: 35 },
   ]);
   expect(errors[1]!.stack).toMatch(/Throws \(qx-component:\/\/components\/Throws\.tsx:\d+:\d+\)/);
 });

@@ -179,11 +179,22 @@ export interface StageApi {
   getFrame(): number;
   /** Resolves when the drawn frame has its fonts, images and footage. */
   waitForReady(timeoutMs?: number): Promise<void>;
+  /**
+   * Moves the picture into a canvas that `jpeg` reads, or back to where a screenshot finds it. False when the
+   * engine can't draw it there.
+   */
+  standInCanvas(inside: boolean): boolean;
+  /**
+   * Draws a frame, waits for its assets and answers it as a JPEG in base 64; `quality` is from 0 to 1. In place
+   * of `setFrame`, `waitForReady` and a screenshot, in half the time. But canvases inside the picture are
+   * missing, so compare some frames first.
+   */
+  jpeg(frame: number, quality: number, timeoutMs?: number): Promise<string>;
   collectAudioClips(): RenderAudioClip[];
   collectVideoClips(): RenderVideoClip[];
   /**
-   * Frames at which sequences inside the components begin that haven't been drawn yet. Whoever collects sounds
-   * and footage has to visit these as well.
+   * Frames at which sequences inside the components begin, as far as they were met before their start. Whoever
+   * collects sounds and footage has to visit these as well.
    */
   laterStarts(): number[];
   /** Every distinct problem since the page loaded. */

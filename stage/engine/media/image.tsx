@@ -10,6 +10,6 @@ export interface ImgProps extends Omit<ComponentProps<"img">, "src" | "ref"> {
 /** An image that no frame is captured without. */
 export function Img({ src, alt = "", ...attributes }: ImgProps) {
   const address = loadedAddress(src);
-  const image = useHeldImage(`Img:${src}`, address);
+  const image = useHeldImage(`Img:${src}`);
   return <img {...attributes} ref={image} src={address} alt={alt} loading="eager" decoding="sync" />;
 }

@@ -129,7 +129,7 @@ interface Look {
 }
 
 function ExtractedFrameImage({ src, ...look }: Look & { src: string }) {
-  const image = useHeldImage(`VideoFrame:${src}`, src);
+  const image = useHeldImage(`VideoFrame:${src}`);
   return <img {...look} ref={image} src={src} alt="" decoding="sync" />;
 }
 
