@@ -1,8 +1,11 @@
+import type { Agent } from "undici";
 import { accountKey, current, notifyAccountIssue, write } from "./account.ts";
 import { serviceEndpoint, serviceUrl } from "./address.ts";
 import { parseAccountIssue } from "./issues.ts";
 
 const CALL_TIMEOUT_MS = 15_000;
+/** Models take minutes for a clip. By itself `fetch` gives up on an answer after five. */
+const ANSWER_TIMEOUT_MS = 60 * 60_000;
 
 /**
  * The one `fetch` of everything that goes to the service, also of the clients that bring requests of their own.
@@ -11,7 +14,8 @@ const CALL_TIMEOUT_MS = 15_000;
 export async function serviceFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
   const asked = input instanceof Request ? input : undefined;
   const signal = init?.signal ?? asked?.signal;
-  const response = await fetch(input, init).catch((error) => {
+  const patient = { ...init, dispatcher: await (connections ??= openConnections()) };
+  const response = await fetch(input, patient as RequestInit).catch((error) => {
     throw unreachable(error, signal);
   });
   if (!response.ok && isJson(response)) {
@@ -25,6 +29,14 @@ export async function serviceFetch(input: string | URL | Request, init?: Request
     );
   }
   return response;
+}
+
+let connections: Promise<Agent> | undefined;
+
+/** Loaded with the first request, so that starting the app doesn't wait for it. */
+async function openConnections(): Promise<Agent> {
+  const { Agent } = await import("undici");
+  return new Agent({ headersTimeout: ANSWER_TIMEOUT_MS });
 }
 
 export interface CallOptions {
