@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build as bundle } from "esbuild";
 import { build as buildPage } from "vite";
+import { buildComponentTypes } from "./component-types.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
@@ -18,6 +19,11 @@ const OUTPUTS: { name: string; sources: string[]; build(): Promise<unknown> }[] 
     name: "stage",
     sources: ["stage", "src/shared", "package-lock.json"],
     build: () => buildPage({ configFile: join(root, "stage/vite.config.ts"), logLevel: "warn" }),
+  },
+  {
+    name: "component-types",
+    sources: ["scripts/component-types.ts", "stage/engine", "src/shared", "package-lock.json"],
+    build: () => buildComponentTypes(join(root, "build/component-types")),
   },
   {
     name: "preload",

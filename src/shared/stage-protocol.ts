@@ -3,8 +3,12 @@
  * export and the stills through the page's own object (StageApi).
  */
 import type { BackgroundEffect } from "./backgrounds.ts";
+import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "./render-media.ts";
 import type { VideoManifest } from "./schema/browser.ts";
 import type { CompiledModule } from "./studio.ts";
+
+export { videoClipCacheKey } from "./render-media.ts";
+export type { RenderAudioClip, RenderVideoClip, VideoFrameMap };
 
 /** What the host asks the stage to show. */
 export interface StageView {
@@ -108,61 +112,6 @@ export const STAGE_INIT = "qx-stage-init";
 export const HEARTBEAT_MS = 250;
 
 // ── Render mode ─────────────────────────────────────────────────────────────────────────────────────────────
-
-/** A sound that the drawn tree holds. */
-export interface RenderAudioClip {
-  /** Names the mounted element; an element that mounts again gets a new one. */
-  id: string;
-  /** As the component gave it: a media address or a workspace path. */
-  src: string;
-  /** Frame of the whole video at which the sound starts. */
-  startFromFrame: number;
-  /** Absent when it plays to its end. */
-  durationInFrames?: number;
-  loop: boolean;
-  /** The manifest's clip that the sound belongs to. */
-  sceneId?: string;
-  /** One factor for each frame of the whole video. */
-  volumePerFrame: number[];
-  /** The stretch of the file in seconds, only for the sound of footage. */
-  mediaStartSeconds?: number;
-  mediaEndSeconds?: number;
-}
-
-/** A piece of footage that the drawn tree holds. */
-export interface RenderVideoClip {
-  id: string;
-  src: string;
-  startFromSeconds: number;
-  endAtSeconds: number;
-  /** Frame of the whole video at which the footage's sequence starts. */
-  startFromFrame: number;
-  playbackRate: number;
-  muted: boolean;
-  volume: number;
-  /** The manifest's clip that the footage belongs to. */
-  sceneId?: string;
-}
-
-/** From a footage key to its stills: number k is `<basePath>/frame-<k in six digits>.jpg`. */
-export type VideoFrameMap = Record<string, { basePath: string; frameCount: number }>;
-
-/** Names the stills of a stretch of footage. */
-export function videoClipCacheKey({
-  src,
-  startFromSeconds,
-  endAtSeconds,
-  fps,
-  playbackRate,
-}: {
-  src: string;
-  startFromSeconds: number;
-  endAtSeconds?: number | undefined;
-  fps: number;
-  playbackRate: number;
-}): string {
-  return `${src}|${startFromSeconds}|${endAtSeconds ?? "end"}|${fps}|${playbackRate}`;
-}
 
 /**
  * The object `__STORYBOARD__` of a stage page in render mode. A driver loads, waits until the page is ready,

@@ -1,4 +1,3 @@
-import type { StageView } from "../stage-protocol.ts";
 import { isComponentClip, isSceneClip } from "./manifest.ts";
 import type { Clip, SceneClip, Track, VideoManifest } from "./manifest.ts";
 
@@ -140,7 +139,7 @@ export function mergeClipProps({
 /** How many frames a view shows: of one clip alone, of the scene stepped into, or of the whole video. */
 export function viewDuration(
   manifest: VideoManifest | null | undefined,
-  view: Pick<StageView, "isolatedClipId" | "focusStack">,
+  view: { isolatedClipId: string | null; focusStack: string[] },
 ): number {
   if (!manifest) return 1;
   const clips = listAllClips(manifest);
