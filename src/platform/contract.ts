@@ -56,6 +56,8 @@ export interface App {
   onSecondStart(listener: (start: { args: string[]; cwd: string }) => void): Unsubscribe;
   onOpenFile(listener: (path: string) => void): Unsubscribe;
   onOpenUrl(listener: (url: string) => void): Unsubscribe;
+  /** Makes the app this person's program for links such as "ostrel://…"; they arrive through `onOpenUrl`. */
+  handleLinks(scheme: string): Promise<void>;
   /** Handlers run at once and are awaited, together at most a few seconds; then children and windows end. */
   onQuit(handler: () => void | Promise<void>): Unsubscribe;
   quit(options?: { relaunch?: boolean }): Promise<void>;

@@ -1,0 +1,21 @@
+import sharp from "sharp";
+import type { Images, RawImage } from "../contract.ts";
+
+// It would remember files by their path and miss that one has changed.
+sharp.cache(false);
+
+export function createImages(): Images {
+  return {
+    async decode(source, scale) {
+      const picture = sharp(source).autoOrient().toColourspace("srgb").ensureAlpha();
+      if (scale) picture.resize({ ...scale, fit: "fill" });
+      const { data, info } = await picture.raw({ depth: "uchar" }).toBuffer({ resolveWithObject: true });
+      return { pixels: data, width: info.width, height: info.height };
+    },
+    png: (image) => picture(image).png().toBuffer(),
+    jpeg: (image, quality) => picture(image).jpeg({ quality }).toBuffer(),
+  };
+}
+
+const picture = ({ pixels, width, height }: RawImage) =>
+  sharp(pixels, { raw: { width, height, channels: 4 } });
