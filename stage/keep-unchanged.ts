@@ -18,9 +18,12 @@ export function keepUnchanged<Value>(before: unknown, next: Value): Value {
   return same ? (before as Value) : next;
 }
 
-/** Items with an id are found again wherever they have moved to. */
+/** An item with an id is found again wherever it has moved to; two may share one, so its old place comes first. */
 function earlierItem(before: unknown[]): (index: string, item: unknown) => unknown {
-  const byId = new Map(before.map((item) => [isPlain(item) ? item.id : undefined, item]));
-  return (index, item) =>
-    isPlain(item) && typeof item.id === "string" ? byId.get(item.id) : before[Number(index)];
+  const idOf = (item: unknown) => (isPlain(item) ? item.id : undefined);
+  const byId = new Map(before.map((item) => [idOf(item), item]));
+  return (index, item) => {
+    const samePlace = before[Number(index)];
+    return idOf(samePlace) === idOf(item) ? samePlace : byId.get(idOf(item));
+  };
 }

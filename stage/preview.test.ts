@@ -103,3 +103,26 @@ test("takes its port from the page around it only", async () => {
   await stage.say({ type: "seek", frame: 7 });
   expect((await stage.heard(frameIs(7))).map(({ type }) => type)).not.toContain("error");
 });
+
+test("plays footage with its background effect, and sound through its clip's dials", async () => {
+  await site.write(
+    "components/Footage.tsx",
+    `import { staticFile, Video } from "ostrel/media";
+    export default ({ rate }: { rate: number }) => <Video src={staticFile("assets/a b.mp4")} playbackRate={rate} />;`,
+  );
+  const dials = { _audio: { gain: 6 }, _background: { mode: "blur" } };
+  const loaded = async (rate: number) => {
+    await using stage = await site.preview(SIZE);
+    site.asked.length = 0;
+    const clip = { component: "components/Footage.tsx", frames: 30, props: { rate, ...dials } };
+    await stage.say(await site.message(video([[clip]], [SMALL])));
+    await stage.heard(isReady);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    const media = site.asked.filter((address) => address.startsWith("qx-media:"));
+    return new Set(media.map((address) => address.replace(/.*\/(\.qx-[a-z]+)\/\w+(.*?)[&].*/, "$1 $2")));
+  };
+  const background = ".qx-background .mp4?src=assets%2Fa+b.mp4";
+  expect(await loaded(1)).toEqual(new Set([background, ".qx-processed .wav?src=assets%2Fa+b.mp4"]));
+  // Processed sound has one speed only.
+  expect(await loaded(1.5)).toEqual(new Set([background]));
+});

@@ -27,12 +27,15 @@ export const ID = "00000000-0000-4000-8000-000000000000";
 /** A built stage page beside a workspace of its own, served as the app serves them. */
 export class StageSite implements AsyncDisposable {
   readonly folder: string;
+  /** The addresses that pages have loaded, as the app knows them. */
+  readonly asked: string[];
   readonly #server: Server;
   readonly #pages: ReturnType<typeof createHiddenPages>;
   readonly #compiler: ComponentCompiler;
 
-  private constructor(folder: string, server: Server) {
+  private constructor(folder: string, server: Server, asked: string[]) {
     this.folder = folder;
+    this.asked = asked;
     this.#server = server;
     this.#compiler = new ComponentCompiler(join(folder, "workspace"));
     this.#pages = createHiddenPages({
@@ -47,8 +50,9 @@ export class StageSite implements AsyncDisposable {
     await mkdir(join(folder, "workspace"));
     const configFile = join(import.meta.dirname, "../vite.config.ts");
     await build({ configFile, logLevel: "error", build: { outDir: pages } });
-    const server = await serve(pages, join(folder, "workspace"));
-    return new StageSite(folder, server);
+    const asked: string[] = [];
+    const server = await serve(pages, join(folder, "workspace"), asked);
+    return new StageSite(folder, server, asked);
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -218,7 +222,7 @@ export function video(
   };
 }
 
-async function serve(stageRoot: string, root: string): Promise<Server> {
+async function serve(stageRoot: string, root: string, asked: string[]): Promise<Server> {
   const handlers = new Map<string, (request: Request) => Response | Promise<Response>>();
   const workspace = { root, manifest: { id: ID } } as Workspace;
   registerProtocols(
@@ -228,6 +232,7 @@ async function serve(stageRoot: string, root: string): Promise<Server> {
   const server = createServer(async (request, answer) => {
     const [, scheme = "qx-stage", rest = `app${request.url}`] =
       /^\/~(qx-[a-z]+)\/(.*)$/.exec(request.url!) ?? [];
+    asked.push(`${scheme}://${rest}`);
     const gone = new AbortController();
     answer.once("close", () => gone.abort());
     const response = await handlers.get(scheme)!(
