@@ -297,6 +297,8 @@ export interface MenuItem {
 
 export interface Menu {
   set(template: MenuItem[]): void;
+  /** Chooses an item by its labels, from the bar down, as the person would: `choose(["File", "New Window"])`. */
+  choose(labels: readonly string[]): void;
 }
 
 // ── The rest of the desktop ─────────────────────────────────────────────────────────────────────────────

@@ -1,0 +1,286 @@
+import type { Press } from "./keys.ts";
+
+/** A menu item as a page gets it. */
+export interface PageItem {
+  label: string;
+  detail?: string;
+  enabled: boolean;
+  separator?: true;
+  /** The key as it is shown. */
+  key?: string;
+  /** The keys that choose the item from anywhere in the page. */
+  presses?: Press[];
+  /** The browser acts on them when the page leaves them alone. */
+  keysOfBrowser?: boolean;
+  submenu?: PageItem[];
+}
+
+declare const deskMenu: (word: string) => void;
+
+/**
+ * The menu within a page. Its text is sent there, so it may use nothing from outside itself. The page keeps the
+ * keyboard all the time, as under any menu bar: a field stays active, and what is chosen acts on it.
+ */
+export function menuInPage(style: string): void {
+  const mac = navigator.platform.startsWith("Mac");
+  let items: PageItem[] = [];
+  /** The chosen items from the bar down, by their index. All but the last are menus that are open. */
+  let place: number[] = [];
+  let altAlone = false;
+
+  // ── Keys ────────────────────────────────────────────────────────────────────────────────────────────
+
+  function matches(event: KeyboardEvent, press: Press): boolean {
+    if (event.ctrlKey !== press.ctrl || event.metaKey !== press.meta || event.altKey !== press.alt)
+      return false;
+    // Some layouts need Shift to reach a sign at all.
+    if (event.shiftKey !== press.shift && !/^[^\w\s]$/.test(press.key)) return false;
+    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+    // With another alphabet, and with Alt on macOS, a letter is known by its place on the keyboard.
+    const placed =
+      /^[a-z]$/.test(press.key) && !/^[a-z]$/.test(key) && event.code === `Key${press.key.toUpperCase()}`;
+    return key === press.key || placed;
+  }
+
+  function findByKey(event: KeyboardEvent, among: PageItem[], path: number[] = []): number[] | undefined {
+    for (const [index, item] of among.entries()) {
+      if (item.enabled && item.presses?.some((press) => matches(event, press))) return [...path, index];
+      const inside = item.submenu && findByKey(event, item.submenu, [...path, index]);
+      if (inside) return inside;
+    }
+    return undefined;
+  }
+
+  function take(event: Event): void {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+    altAlone = key === "Alt" && !ctrlKey && !metaKey && !shiftKey && !event.repeat;
+    if (event.isComposing || event.getModifierState("AltGraph")) return;
+    if (key === "F10" && !ctrlKey && !metaKey && !shiftKey && !altKey) {
+      take(event);
+      return show(place.length ? [] : [0]);
+    }
+    const found = key === " " || key === "Escape" ? undefined : findByKey(event, items);
+    if (found) {
+      show([]);
+      if (itemAt(found)!.keysOfBrowser) return event.stopImmediatePropagation();
+      take(event);
+      if (!event.repeat) choose(found);
+    } else if (place.length && key !== "Alt") {
+      take(event);
+      steer(key);
+    }
+  }
+
+  function onKeyUp(event: KeyboardEvent): void {
+    if (event.key === "Alt" && altAlone && !mac) {
+      take(event);
+      show(place.length ? [] : [0]);
+    } else if (place.length) take(event);
+    altAlone = false;
+  }
+
+  function steer(key: string): void {
+    const parent = place.length > 1 ? place.slice(0, -1) : place;
+    const chosen = itemAt(place);
+    if (key === "Escape") show(place.length > 2 ? parent : []);
+    else if (key === "ArrowDown" || key === "ArrowUp")
+      show([...parent, step(parent, key === "ArrowDown" ? 1 : -1)]);
+    else if (key === "Home" || key === "End") show([...parent, step(parent, key === "Home" ? 1 : -1, true)]);
+    else if (key === "ArrowRight" && place.length > 1 && chosen?.submenu)
+      show([...place, step(place, 1, true)]);
+    else if (key === "ArrowLeft" && place.length > 2) show(parent);
+    else if (key === "ArrowRight") show([(place[0]! + 1) % items.length]);
+    else if (key === "ArrowLeft") show([(place[0]! + items.length - 1) % items.length]);
+    else if ((key === "Enter" || key === " ") && place.length > 1) choose(place);
+    else if (key.length === 1) {
+      const among = itemAt(parent)!.submenu!;
+      const from = place.length > 1 ? place.at(-1)! + 1 : 0;
+      const begins = (item: PageItem) =>
+        item.enabled && item.label.toLowerCase().startsWith(key.toLowerCase());
+      const next = [...among.slice(from), ...among.slice(0, from)].find(begins);
+      if (next) show([...parent, among.indexOf(next)]);
+    }
+  }
+
+  /** The next item of a menu that can be chosen, from the chosen one or from the menu's edge. */
+  function step(menu: number[], by: 1 | -1, fromEdge = false): number {
+    const among = itemAt(menu)!.submenu!;
+    let index = !fromEdge && place.length > menu.length ? place[menu.length]! : by === 1 ? -1 : among.length;
+    for (let left = among.length; left > 0; left--) {
+      index = (index + by + among.length) % among.length;
+      if (among[index]!.enabled) return index;
+    }
+    return 0;
+  }
+
+  // ── Choosing ────────────────────────────────────────────────────────────────────────────────────────
+
+  function itemAt(path: number[]): PageItem | undefined {
+    return path.reduce<PageItem | undefined>((at, index) => at?.submenu?.[index], {
+      submenu: items,
+    } as PageItem);
+  }
+
+  function choose(path: number[]): void {
+    const item = itemAt(path);
+    if (!item?.enabled) return;
+    if (item.submenu) return show([...path, step(path, 1, true)]);
+    show([]);
+    deskMenu(JSON.stringify({ place: path, label: item.label, detail: item.detail }));
+  }
+
+  // ── Showing ─────────────────────────────────────────────────────────────────────────────────────────
+
+  let host: HTMLElement | undefined;
+  let waiting: PageItem[] | undefined;
+
+  function show(path: number[]): void {
+    if (path.length && !items.length) return;
+    place = path;
+    if (!path.length) {
+      host?.remove();
+      host = undefined;
+      if (waiting) items = waiting;
+      waiting = undefined;
+      return;
+    }
+    host ??= openHost();
+    const root = host.shadowRoot!;
+    const bar = make("div", "bar", { role: "menubar" });
+    bar.append(
+      ...items.map((item, index) => {
+        const entry = make("div", index === path[0] ? "chosen" : "", {
+          role: "menuitem",
+          "aria-haspopup": "menu",
+        });
+        entry.textContent = item.label;
+        entry.dataset.place = String(index);
+        return entry;
+      }),
+    );
+    const spoken = make("div", "spoken", { "aria-live": "assertive" });
+    spoken.textContent = itemAt(path)!.label;
+    root.querySelectorAll(".bar, .menu, .spoken").forEach((old) => old.remove());
+    root.append(bar, spoken);
+    let anchor: Element = bar.children[path[0]!]!;
+    for (let depth = 1; depth <= path.length; depth++) {
+      const menu = path.slice(0, depth);
+      const opened = itemAt(menu)!.submenu;
+      if (!opened) break;
+      const panel = drawMenu(opened, menu, path[depth]);
+      root.append(panel);
+      put(panel, anchor.getBoundingClientRect(), depth === 1);
+      anchor = panel.children[path[depth] ?? 0]!;
+      anchor?.scrollIntoView({ block: "nearest" });
+    }
+  }
+
+  function drawMenu(among: PageItem[], menu: number[], chosen: number | undefined): HTMLElement {
+    const panel = make("div", "menu", { role: "menu", "aria-label": itemAt(menu)!.label });
+    among.forEach((item, index) => {
+      if (item.separator) return panel.append(make("div", "line", { role: "separator" }));
+      const entry = make("div", index === chosen ? "item chosen" : "item", {
+        role: "menuitem",
+        "aria-disabled": String(!item.enabled),
+      });
+      entry.dataset.place = [...menu, index].join(" ");
+      const texts = make("div", "texts");
+      const label = make("div", "");
+      label.textContent = item.label;
+      texts.append(label);
+      if (item.detail) {
+        const detail = make("div", "detail");
+        detail.textContent = item.detail;
+        texts.append(detail);
+      }
+      entry.append(texts);
+      if (item.key || item.submenu) {
+        const key = make("div", "key", { "aria-hidden": "true" });
+        key.textContent = item.submenu ? "›" : item.key!;
+        entry.append(key);
+      }
+      panel.append(entry);
+    });
+    return panel;
+  }
+
+  /** Below its label in the bar, else beside its item; always within the window. */
+  function put(panel: HTMLElement, anchor: DOMRect, below: boolean): void {
+    const { width, height } = panel.getBoundingClientRect();
+    let left = below ? anchor.left : anchor.right;
+    if (left + width > innerWidth - 8) left = below ? innerWidth - 8 - width : anchor.left - width;
+    const top = below ? anchor.bottom + 4 : Math.min(anchor.top - 6, innerHeight - 8 - height);
+    panel.style.left = `${Math.max(8, left)}px`;
+    panel.style.top = `${Math.max(below ? top : 8, top)}px`;
+    panel.style.maxHeight = `${innerHeight - 8 - Math.max(8, top)}px`;
+  }
+
+  function make(tag: string, className: string, attributes: Record<string, string> = {}): HTMLElement {
+    const element = document.createElement(tag);
+    if (className) element.className = className;
+    for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
+    return element;
+  }
+
+  /** Covers the page, so that a click beside the menu only closes it. Nothing of it reaches the page's listeners. */
+  function openHost(): HTMLElement {
+    const element = make("desk-menu", "", { popover: "manual" });
+    const scheme = getComputedStyle(document.documentElement).colorScheme;
+    const dark = /dark/.test(scheme) && !/light/.test(scheme);
+    const light = /light/.test(scheme) && !/dark/.test(scheme);
+    if (dark || (!light && matchMedia("(prefers-color-scheme: dark)").matches)) element.className = "dark";
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(style);
+    element.attachShadow({ mode: "open" }).adoptedStyleSheets = [sheet];
+    const placeOf = (event: Event) => {
+      const entry = event.composedPath().find((it) => it instanceof HTMLElement && it.dataset.place);
+      return (entry as HTMLElement | undefined)?.dataset.place?.split(" ").map(Number);
+    };
+    const hear = (name: string, act?: (path: number[] | undefined, event: Event) => void) =>
+      element.addEventListener(name, (event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        act?.(placeOf(event), event);
+      });
+    for (const name of ["pointerdown", "pointerup", "mouseup", "mouseover", "contextmenu", "wheel"])
+      hear(name);
+    hear("mousedown", (path, event) => {
+      const onMenu = event.composedPath().some((it) => it instanceof Element && it.matches(".bar, .menu"));
+      if (!onMenu) show([]);
+      else if (path?.length === 1) show(place.length === 1 && place[0] === path[0] ? [] : path);
+    });
+    hear("click", (path) => path && path.length > 1 && choose(path));
+    hear("pointermove", (path) => {
+      if (!path || path.join() === place.slice(0, path.length).join()) return;
+      if (itemAt(path)?.enabled) show(path);
+    });
+    element.addEventListener("wheel", (event) => {
+      event.stopPropagation();
+      if (!event.composedPath().some((it) => it instanceof Element && it.matches(".menu")))
+        event.preventDefault();
+    });
+    document.documentElement.append(element);
+    element.showPopover();
+    return element;
+  }
+
+  window.addEventListener("keydown", onKeyDown, true);
+  window.addEventListener("keyup", onKeyUp, true);
+  window.addEventListener("pointerdown", () => (altAlone = false), true);
+  window.addEventListener("blur", (event) => {
+    altAlone = false;
+    if (event.target === window) show([]);
+  });
+  window.addEventListener("desk-menu", (event) => {
+    const next: PageItem[] = JSON.parse((event as CustomEvent<string>).detail);
+    // Nothing moves under the person's pointer: an open menu stays as it is.
+    if (place.length) waiting = next;
+    else items = next;
+  });
+  deskMenu(JSON.stringify("ready"));
+}
