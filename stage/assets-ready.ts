@@ -2,9 +2,11 @@ import { waitForRenderReady } from "./engine/core/index.ts";
 
 /** Resolves when the drawn frame has its fonts, its footage and its images, also those of plain elements. */
 export async function assetsReady(timeoutMs: number): Promise<void> {
-  // Reading `ready` lays the page out, so that it also waits for fonts that only this frame asks for.
+  // Reading `ready` lays the page out, so that it also waits for fonts that only this frame asks for. What comes
+  // while the frame is held back may ask for more.
   await document.fonts.ready;
   await waitForRenderReady({ timeoutMs });
+  await document.fonts.ready;
   const images = plainImages();
   if (images.length === 0) return;
   // One that doesn't come holds nothing back for good.
