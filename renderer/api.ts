@@ -7,5 +7,5 @@ declare global {
   }
 }
 
-/** How a page reaches the process, and the only way. */
-export const api: Api = window.api;
+/** How a page reaches the process, and the only way. Modules that hold it can be loaded without a page, too. */
+export const api: Api = globalThis.window?.api;

@@ -117,11 +117,10 @@ export {
 export {
   ComponentPlayer,
   PreviewDialog,
-  previewKindFor,
   type PreviewDialogProps,
-  type PreviewKind,
   type PreviewRequest,
 } from "./preview/preview-dialog.tsx";
+export { previewKindFor, type PreviewKind } from "./preview/preview-kind.ts";
 export {
   PlayButton,
   PreviewPlayer,

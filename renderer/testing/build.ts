@@ -44,7 +44,7 @@ function pageAround(entry: string, files: string[]): string {
   const name = basename(entry).replace(/\.tsx?$/, "");
   const script = files.find((file) => file.endsWith(".js") && basename(file).startsWith(name));
   const styles = files.filter((file) => file.endsWith(".css"));
-  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${name}</title>
+  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><link rel="icon" href="data:,"><title>${name}</title>
 ${styles.map((file) => `<link rel="stylesheet" href="./${file}">`).join("\n")}
 </head><body><div id="root"></div><script type="module" src="./${script}"></script></body></html>`;
 }

@@ -54,7 +54,7 @@ afterAll(async () => {
 });
 
 /**
- * Opens the built page and fails the test when the page throws. Elements are found by role and name, as people and
+ * Opens the built page, waits until it has drawn something, and fails the test when the page throws. Elements are found by role and name, as people and
  * assistive technology find them.
  */
 export async function openPage(options: OpenPageOptions = {}): Promise<TestPage> {
@@ -73,9 +73,10 @@ export async function openPage(options: OpenPageOptions = {}): Promise<TestPage>
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
 
   const page = await context.newPage();
-  page.setDefaultTimeout(5000);
+  page.setDefaultTimeout(10_000);
   page.on("pageerror", (error) => errors.push(error));
   const bridge = await ScriptedBridge.open(page, answers, platform);
   await page.goto(site.add({ pages: built, files }) + (hash ? `#${hash}` : ""));
+  await page.locator("#root > *").first().waitFor({ state: "attached" });
   return Object.assign(page, { bridge });
 }

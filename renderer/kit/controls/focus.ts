@@ -2,7 +2,7 @@
 let recent: Element[] = [];
 const REMEMBERED = 12;
 
-document.addEventListener("focusin", ({ target }) => {
+globalThis.document?.addEventListener("focusin", ({ target }) => {
   if (!(target instanceof Element)) return;
   // A press on a menu's button opens the menu before the button gets the keyboard.
   const opener =

@@ -22,17 +22,22 @@ const ThemeContext = createContext<Theme>({
 
 export const useTheme = () => use(ThemeContext);
 
+/** How long the first drawing waits for the chosen theme, in milliseconds: longer than it takes, shorter than a wait. */
+const PATIENCE_MS = 100;
+
 export function ThemeProvider({ children }: { children: ReactNode }) {
-  const [preference, setPreference] = useState<ThemePreference>("system");
+  const [chosen, setPreference] = useState<ThemePreference>();
+  const preference = chosen ?? "system";
   const systemIsDark = useMediaQuery("(prefers-color-scheme: dark)");
   const systemTheme = systemIsDark ? "dark" : "light";
   const resolved = preference === "system" ? systemTheme : preference;
 
   useEffect(() => {
-    api.app.getSettings().then(
-      (settings) => setPreference(settings.theme),
-      () => {}, // the system's theme is a good one
-    );
+    const useSystem = () => setPreference((known) => known ?? "system");
+    // Nobody who chose the dark theme wants a white flash at every start.
+    const timer = setTimeout(useSystem, PATIENCE_MS);
+    api.app.getSettings().then((settings) => setPreference(settings.theme), useSystem);
+    return () => clearTimeout(timer);
   }, []);
 
   useLayoutEffect(() => {
@@ -50,5 +55,5 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     }),
     [preference, resolved],
   );
-  return <ThemeContext value={theme}>{children}</ThemeContext>;
+  return <ThemeContext value={theme}>{chosen && children}</ThemeContext>;
 }

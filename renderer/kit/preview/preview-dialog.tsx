@@ -3,19 +3,7 @@ import { api } from "../../api.ts";
 import { Dialog } from "../controls/dialog.tsx";
 import { monoClass } from "../fields/look.ts";
 import { MediaPreview } from "./media-preview.tsx";
-
-export type PreviewKind = "component" | "video" | "audio" | "image";
-
-const KINDS: Record<PreviewKind, RegExp> = {
-  component: /\.(tsx|jsx)$/i,
-  video: /\.(mp4|mov|webm|mkv|m4v)$/i,
-  audio: /\.(mp3|wav|m4a|aac|ogg|flac)$/i,
-  image: /\.(png|jpe?g|webp|gif|svg|avif|heic|heif)$/i,
-};
-
-/** Whether and how a file can be previewed, by its name. */
-export const previewKindFor = (path: string): PreviewKind | undefined =>
-  (Object.keys(KINDS) as PreviewKind[]).find((kind) => KINDS[kind].test(path));
+import type { PreviewKind } from "./preview-kind.ts";
 
 export interface PreviewRequest {
   title: string;
@@ -40,7 +28,7 @@ export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
   const [shown, setShown] = useState(preview);
   if (preview && preview !== shown) setShown(preview);
   return (
-    <Dialog open={preview !== null} onClose={onClose} title={shown?.title} width={860} focus="dialog">
+    <Dialog open={preview !== null} onClose={onClose} title={shown?.title} width={860}>
       {shown && (
         <>
           <div
