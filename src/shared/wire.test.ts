@@ -31,6 +31,16 @@ test("values arrive as structured clones", () => {
   expect(decode(encode(new RangeError("Too long.")))).toEqual(new Error("Too long."));
 });
 
+test("a message may come in parts", () => {
+  const value = { text: "some words", bytes: new Uint8Array([1, 2, 3, 4, 5]), more: new Uint16Array([6, 7]) };
+  const message = encode(value);
+  for (const size of [1, 3, 8, 50]) {
+    const parts: Uint8Array[] = [];
+    for (let at = 0; at < message.length; at += size) parts.push(message.subarray(at, at + size));
+    expect(decode(parts)).toStrictEqual(value);
+  }
+});
+
 test("a copy shares nothing with the message, and no key changes an object's kind", () => {
   const message = Buffer.concat([
     Buffer.from("x"),

@@ -106,16 +106,16 @@ export function encode(value: unknown): Uint8Array<ArrayBuffer> {
   return result;
 }
 
-/** A fresh copy of what was encoded: nothing in it shares memory with `message`. */
-export function decode(message: Uint8Array | ArrayBuffer): unknown {
-  const bytes =
-    message instanceof Uint8Array
-      ? new Uint8Array(message.buffer, message.byteOffset, message.byteLength)
-      : new Uint8Array(message);
-  const head = new DataView(bytes.buffer, bytes.byteOffset, HEAD);
+/**
+ * A fresh copy of what was encoded: nothing in it shares memory with the message. A long message may come in
+ * parts, as a connection delivers it, and then needs no joining.
+ */
+export function decode(message: Uint8Array | ArrayBuffer | readonly Uint8Array[]): unknown {
+  const parts = message instanceof ArrayBuffer ? [new Uint8Array(message)] : [message].flat();
+  const head = new DataView(copyOf(parts, 0, HEAD).buffer);
   const length = head.getUint32(0, true);
   const start = aligned(HEAD + length);
-  const value: unknown = JSON.parse(new TextDecoder().decode(bytes.subarray(HEAD, HEAD + length)));
+  const value: unknown = JSON.parse(new TextDecoder().decode(copyOf(parts, HEAD, HEAD + length)));
 
   const restore = (value: unknown): unknown => {
     if (typeof value !== "object" || value === null) return value;
@@ -152,7 +152,7 @@ export function decode(message: Uint8Array | ArrayBuffer): unknown {
     }
   };
   const restoreBuffer = (kind: string, at: number, length: number) => {
-    const { buffer } = bytes.slice(start + at, start + at + length);
+    const { buffer } = copyOf(parts, start + at, start + at + length);
     if (kind === "ArrayBuffer") return buffer;
     if (!VIEW.test(kind)) throw new TypeError(`A message holds an unknown kind of bytes: ${kind}`);
     const View = (globalThis as unknown as Record<string, new (buffer: ArrayBuffer) => ArrayBufferView>)[
@@ -162,6 +162,18 @@ export function decode(message: Uint8Array | ArrayBuffer): unknown {
   };
 
   return head.getUint32(4, true) ? restore(value) : value;
+}
+
+function copyOf(parts: readonly Uint8Array[], start: number, end: number): Uint8Array<ArrayBuffer> {
+  const copy = new Uint8Array(end - start);
+  let at = -start;
+  for (const part of parts) {
+    if (at + part.length > 0 && at < copy.length) {
+      copy.set(part.subarray(Math.max(0, -at), copy.length - at), Math.max(0, at));
+    }
+    at += part.length;
+  }
+  return copy;
 }
 
 /** The built-in kind, also of an object from another frame. */

@@ -4,6 +4,8 @@ import { decode, encode } from "../../shared/wire.ts";
 const CONFIRM_AFTER_MESSAGES = 64;
 const CONFIRM_AFTER_BYTES = 256 * 1024;
 
+type Message = Parameters<typeof decode>[0];
+
 /**
  * One end of a conversation between a page and the process. Messages are numbered, and kept until the other end
  * has confirmed them: connections break, all of them whenever the computer sleeps, and on the next one every
@@ -28,12 +30,12 @@ export class Conversation {
   }
 
   /** Takes a message in. Answers nothing for a mere confirmation and for what was heard before. */
-  hear(message: Uint8Array | ArrayBuffer): { number: number; content: unknown[] } | undefined {
+  hear(message: Message): { number: number; content: unknown[] } | undefined {
     const [number, confirmed, ...content] = decode(message) as [number, number, ...unknown[]];
     this.confirm(confirmed);
     if (number <= this.#heard) return undefined;
     this.#heard = number;
-    this.#silentBytes += message.byteLength;
+    this.#silentBytes += lengthOf(message);
     if (++this.#silentMessages >= CONFIRM_AFTER_MESSAGES || this.#silentBytes >= CONFIRM_AFTER_BYTES) {
       this.#silentMessages = this.#silentBytes = 0;
       this.#transmit?.(encode([0, this.#heard]));
@@ -61,3 +63,8 @@ export class Conversation {
     return this.#kept;
   }
 }
+
+const lengthOf = (message: Message) =>
+  message instanceof ArrayBuffer
+    ? message.byteLength
+    : [message].flat().reduce((length, part) => length + part.length, 0);

@@ -44,6 +44,11 @@ class PageDocument {
     return this.#socket !== undefined;
   }
 
+  /** Nothing is kept for a page that has gone. */
+  say(...content: unknown[]): void {
+    if (!this.signal.aborted) this.conversation.say(...content);
+  }
+
   connect(socket: WebSocket): void {
     this.#socket?.terminate();
     this.#socket = socket;
@@ -63,7 +68,7 @@ class PageDocument {
     this.conversation.disconnect();
     this.conversation.confirm();
     this.#socket?.terminate();
-    this.#gone.abort(new Error("The page has gone."));
+    this.#gone.abort();
   }
 }
 
@@ -104,12 +109,13 @@ ${options.preload}
   }
 
   send(channel: string, payload?: unknown): void {
-    if (!this.#disposed.signal.aborted) this.#newest.conversation.say("event", channel, payload);
+    if (!this.#disposed.signal.aborted) this.#newest.say("event", channel, payload);
   }
 
   connect(documentId: string, socket: WebSocket): void {
-    const document = this.#documentOf(documentId);
-    socket.on("message", (message: Buffer) => this.#hear(document, message, document.signal));
+    const document = this.#documents.get(documentId) ?? this.#begin(documentId);
+    socket.binaryType = "fragments";
+    socket.on("message", (message: Buffer[]) => this.#hear(document, message, document.signal));
     socket.on("error", () => {}); // "close" follows
     socket.on("close", (code) => {
       if (!document.disconnect(socket)) return;
@@ -121,7 +127,8 @@ ${options.preload}
 
   /** Takes what a page hands over while it goes. */
   handOver(documentId: string, body: Uint8Array): void {
-    const document = this.#documentOf(documentId);
+    const document = this.#documents.get(documentId) ?? new PageDocument();
+    this.#documents.set(documentId, document);
     document.leaving = true;
     for (const message of decode(body) as Uint8Array[]) this.#hear(document, message, this.#disposed.signal);
   }
@@ -135,13 +142,11 @@ ${options.preload}
 
   [Symbol.dispose](): void {
     this.#release();
-    this.#disposed.abort(new Error("The window has closed."));
+    this.#disposed.abort();
     for (const document of this.#documents.values()) document.end();
   }
 
-  #documentOf(id: string): PageDocument {
-    const known = this.#documents.get(id);
-    if (known) return known;
+  #begin(id: string): PageDocument {
     const before = [...this.#documents.values()];
     if (before.includes(this.#newest)) this.#newest = new PageDocument();
     for (const document of before) if (!document.connected) document.end();
@@ -154,7 +159,7 @@ ${options.preload}
     if (document === this.#newest) this.#newest = new PageDocument();
   }
 
-  #hear(document: PageDocument, message: Uint8Array, signal: AbortSignal): void {
+  #hear(document: PageDocument, message: Uint8Array | Uint8Array[], signal: AbortSignal): void {
     const heard = document.conversation.hear(message);
     if (!heard) return;
     const [channel, args] = heard.content;
@@ -168,9 +173,9 @@ ${options.preload}
 
   async #answer(document: PageDocument, number: number, work: () => unknown): Promise<void> {
     try {
-      document.conversation.say("answer", number, await work());
+      document.say("answer", number, await work());
     } catch (error) {
-      document.conversation.say("error", number, error instanceof Error ? error.message : String(error));
+      document.say("error", number, error instanceof Error ? error.message : String(error));
     }
   }
 }
