@@ -51,6 +51,10 @@ test("answers a load, seeks within the video, and reports a fault once until its
   expect(faults).toMatchObject([{ message: "Odd", frame: 13, clipId: "t0c0", module: "components/Odd.tsx" }]);
   await stage.say({ type: "update", modules: message.modules });
   await stage.heard(({ type }) => type === "error");
+  // Other props are another try, also at the same frame.
+  const propOverrides = { t0c0: { fault: "Still odd" } };
+  await stage.say({ type: "view", view: { ...message.view, propOverrides } });
+  await stage.heard((reply) => reply.type === "error" && reply.error.message === "Still odd");
 });
 
 test("skips a module that hung the page, until a new version of it comes", async () => {

@@ -10,6 +10,7 @@ import {
 } from "react";
 import { isComponentClip, type VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { listAllClips } from "../../src/shared/schema/placements.ts";
+import { componentPositions } from "../../src/shared/studio.ts";
 import {
   continueRender,
   delayRender,
@@ -18,7 +19,6 @@ import {
   useVideoConfig,
 } from "../engine/core/index.ts";
 import type { Components } from "../engine/transitions/index.ts";
-import { componentPositions } from "../../src/shared/studio.ts";
 import { describeThrown, reportStageError } from "../reports.ts";
 import { RENDER_MODE, state } from "../state.ts";
 import { ErrorCard } from "./error-card.tsx";
@@ -63,7 +63,7 @@ function wrap(text: string, moduleId: string | undefined, module: LoadedModule |
     }
     return (
       <ClipErrorBoundary module={module.id} clipId={clipId} frame={frame}>
-        <Suspense fallback={<Waiting module={module.id} />}>{content}</Suspense>
+        {content}
       </ClipErrorBoundary>
     );
   }
@@ -125,19 +125,23 @@ interface BoundaryProps {
 
 interface BoundaryState {
   frame: number;
+  content: ReactNode;
   failure: { message: string } | null;
 }
 
-/** Keeps a component's error within its clip, and tries the component again at the next frame. */
+/** Keeps a component's error within its clip, and tries again at another frame or with other props. */
 class ClipErrorBoundary extends Component<BoundaryProps, BoundaryState> {
-  override state: BoundaryState = { frame: this.props.frame, failure: null };
+  override state: BoundaryState = { frame: this.props.frame, content: this.props.children, failure: null };
 
   static getDerivedStateFromError = (thrown: unknown): Partial<BoundaryState> => ({
     failure: describeThrown(thrown),
   });
 
-  static getDerivedStateFromProps = ({ frame }: BoundaryProps, state: BoundaryState): BoundaryState | null =>
-    frame === state.frame ? null : { frame, failure: null };
+  static getDerivedStateFromProps = (
+    { frame, children }: BoundaryProps,
+    state: BoundaryState,
+  ): BoundaryState | null =>
+    frame === state.frame && children === state.content ? null : { frame, content: children, failure: null };
 
   override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo): void {
     const { module, clipId, frame } = this.props;
@@ -155,7 +159,9 @@ class ClipErrorBoundary extends Component<BoundaryProps, BoundaryState> {
 
   override render(): ReactNode {
     const { failure } = this.state;
-    if (!failure) return this.props.children;
+    if (!failure) {
+      return <Suspense fallback={<Waiting module={this.props.module} />}>{this.props.children}</Suspense>;
+    }
     return <ClipErrorCard kind="Runtime error" title={this.props.module} message={failure.message} />;
   }
 }
