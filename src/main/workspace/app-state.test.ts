@@ -62,7 +62,7 @@ test("a file that can't be read is kept beside the new one", () => {
 test("recent lists keep the newest, each once, and know what is gone", async () => {
   const state = start();
   let told = 0;
-  const stop = state.onExportsChanged(() => (told += 1));
+  const stop = state.onRecentChanged(() => (told += 1));
   for (let count = 1; count <= 13; count += 1) {
     state.touchRecent(count === 12 ? folder : `/gone/${count}`, `${count}`);
     state.touchExport({ path: `/gone/${count}.mp4`, title: "Demo", format: "16:9" });
@@ -98,7 +98,7 @@ test("recent lists keep the newest, each once, and know what is gone", async () 
     "7",
     "6",
   ]);
-  expect(told).toBe(13);
+  expect(told).toBe(27);
   expect(await state.removeRecent("/gone/5")).toHaveLength(11);
 });
 

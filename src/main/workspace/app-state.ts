@@ -72,7 +72,7 @@ export class AppState {
   private hadStateFile = false;
   /** A file is there that can't be used. Somebody may still want to read it, so it isn't written over. */
   private isDamaged = false;
-  private readonly exportListeners = new Set<() => void>();
+  private readonly recentListeners = new Set<() => void>();
 
   /**
    * Says where the file is, before anything is asked. `showRecent` gives the system's own list of recent
@@ -120,7 +120,7 @@ export class AppState {
 
   touchRecent(root: string, name: string): void {
     const others = this.load().recent.filter((entry) => entry.root !== root);
-    this.change({ recent: [{ root, name, lastOpenedAt: timestamp() }, ...others].slice(0, MAX_RECENT) });
+    this.changeList({ recent: [{ root, name, lastOpenedAt: timestamp() }, ...others].slice(0, MAX_RECENT) });
     void this.syncRecentDocuments();
   }
 
@@ -129,7 +129,7 @@ export class AppState {
   }
 
   removeRecent(root: string): Promise<Listed<RecentWorkspace>[]> {
-    this.change({ recent: this.load().recent.filter((entry) => entry.root !== root) });
+    this.changeList({ recent: this.load().recent.filter((entry) => entry.root !== root) });
     void this.syncRecentDocuments();
     return this.listRecent();
   }
@@ -145,17 +145,17 @@ export class AppState {
     const others = this.load().exports.filter((entry) => entry.path !== exported.path);
     const { path: file, title, format } = exported;
     const entry: RecentExport = { path: file, title, format, exportedAt: timestamp() };
-    this.change({ exports: [entry, ...others].slice(0, MAX_EXPORTS) });
-    for (const listener of this.exportListeners) listener();
+    this.changeList({ exports: [entry, ...others].slice(0, MAX_EXPORTS) });
   }
 
   listExports(): Promise<Listed<RecentExport>[]> {
     return listed(this.load().exports, (entry) => entry.path);
   }
 
-  onExportsChanged(listener: () => void): () => void {
-    this.exportListeners.add(listener);
-    return () => this.exportListeners.delete(listener);
+  /** Hears of every change of the recent workspaces and exports. */
+  onRecentChanged(listener: () => void): () => void {
+    this.recentListeners.add(listener);
+    return () => this.recentListeners.delete(listener);
   }
 
   // ── Voice clean-up presets ────────────────────────────────────────────────────────────────────────────
@@ -229,6 +229,11 @@ export class AppState {
   private get file(): string {
     if (!this.folder) throw new Error("The app's state was asked for before its folder was known.");
     return path.join(this.folder, FILE);
+  }
+
+  private changeList(changed: Partial<Pick<AppStateRecord, "recent" | "exports">>): void {
+    this.change(changed);
+    for (const listener of this.recentListeners) listener();
   }
 
   private change(changed: Partial<AppStateRecord>): void {

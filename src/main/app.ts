@@ -1,0 +1,107 @@
+import type { Desktop } from "../platform/contract.ts";
+import { registerProtocols } from "./protocols/index.ts";
+import {
+  cancelRender,
+  onRenderStatus,
+  processClipAudio,
+  renderInProgress,
+  startRendering,
+} from "./render/index.ts";
+import { openPublicPage, openService, registerDeepLinks } from "./service/index.ts";
+import { AskedFolders } from "./shell/asked-folders.ts";
+import { createMenuBuilder } from "./shell/menu.ts";
+import { NarrationWindows } from "./shell/narration-windows.ts";
+import { answerRequests } from "./shell/page-requests.ts";
+import { tellParts, type AppPart } from "./shell/parts.ts";
+import { allowMediaFromApp } from "./shell/permissions.ts";
+import { relayEvents } from "./shell/relays.ts";
+import { pageHandlers } from "./shell/requests/index.ts";
+import type { Shell } from "./shell/shell.ts";
+import { markStartup } from "./shell/startup-marks.ts";
+import {
+  onUpdateStatus,
+  openUpdater,
+  startUpdater,
+  updateMenuItem,
+  updateMenuKey,
+} from "./shell/updates/index.ts";
+import { AppWindows } from "./shell/windows.ts";
+import { OpenWorkspaces } from "./shell/workspaces.ts";
+import { appState, installWriteTracking } from "./workspace/index.ts";
+
+/** What the shell tells of the app's start and end, and of workspaces that open and close. */
+const PARTS: readonly AppPart[] = [];
+
+/** Runs the app on a desktop. A further start only hands its folder to the app that runs already, and ends. */
+export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {
+  installWriteTracking();
+  const { app } = desktop;
+  if (!(await app.takeSingleInstance())) return app.quit();
+  markStartup("main:ready");
+  appState.open(app.path("userData"), (roots) => desktop.recentDocuments.set(roots));
+  openService(desktop).catch((error) => console.error("[account]", error));
+  openUpdater(desktop);
+  startRendering(desktop);
+
+  const shell = createShell(desktop);
+  const askedFolders = new AskedFolders(shell, app);
+  registerDeepLinks(() => undefined); // A link has nowhere to lead but to the app itself.
+  app.onSecondStart(() => {
+    if (desktop.windows.all().length === 0) shell.windows.createAppWindow();
+  });
+
+  allowMediaFromApp(desktop.windows);
+  registerProtocols(desktop.schemes, {
+    workspaceById: (id) => shell.workspaces.workspaceById(id),
+    stageRoot,
+    processClipAudio,
+  });
+  answerRequests(desktop.windows, pageHandlers(shell));
+  relayEvents(shell);
+  void tellParts(PARTS, "start", shell);
+  keepMenuCurrent(shell);
+  void appState.syncRecentDocuments();
+  prepareToQuit(shell);
+
+  const window = shell.windows.createAppWindow();
+  markStartup("window:created");
+  // Whatever becomes of this window, the folders that were asked for open, and later ones too.
+  await window.whenLoaded().catch(() => undefined);
+  markStartup("renderer:loaded");
+  await askedFolders.openFirst(window);
+  startUpdater();
+}
+
+function createShell(desktop: Desktop): Shell {
+  const windows = new AppWindows(desktop);
+  const narrationWindows = new NarrationWindows(desktop, windows);
+  const workspaces = new OpenWorkspaces({ desktop, windows, narrationWindows, parts: PARTS });
+  return { desktop, windows, narrationWindows, workspaces };
+}
+
+function keepMenuCurrent(shell: Shell): void {
+  const buildMenu = createMenuBuilder(shell, { updateMenuItem, openPublicPage });
+  void buildMenu();
+  shell.desktop.windows.onOpened((window) => window.on("focus", () => void buildMenu()));
+  appState.onRecentChanged(() => void buildMenu());
+  let shownUpdate = updateMenuKey();
+  onUpdateStatus(() => {
+    if (updateMenuKey() === shownUpdate) return;
+    shownUpdate = updateMenuKey();
+    void buildMenu();
+  });
+}
+
+function prepareToQuit({ desktop: { app, windows }, workspaces }: Shell): void {
+  app.onQuit(async () => {
+    cancelRender();
+    await Promise.all([workspaces.saveWaitingEdits(windows.all()), tellParts(PARTS, "quit")]);
+  });
+  if (process.platform === "darwin") return;
+  // An export that still runs is finished first.
+  const quitWhenDone = () => {
+    if (windows.all().length === 0 && !renderInProgress()) void app.quit();
+  };
+  windows.onAllClosed(quitWhenDone);
+  onRenderStatus(quitWhenDone);
+}

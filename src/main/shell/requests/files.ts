@@ -1,0 +1,75 @@
+import fs from "node:fs";
+import path from "node:path";
+import type { FileFilter } from "../../../platform/contract.ts";
+import { AUDIO, IMAGE, VIDEO } from "../../../shared/workspace.ts";
+import type { Shell } from "../shell.ts";
+import type { ChannelsOf, Handlers } from "./handlers.ts";
+
+const MAX_PASTED_BYTES = 32 * 1024 * 1024;
+
+/** As a dialog wants them, without their dots. */
+export const extensions = (set: ReadonlySet<string>): string[] => [...set].map((one) => one.slice(1));
+
+export const MEDIA_FILTER: FileFilter = {
+  name: "Media",
+  extensions: [AUDIO, IMAGE, VIDEO].flatMap(extensions),
+};
+
+/** Of what a page sent, the absolute paths of files that exist. */
+export const existingFiles = (paths: unknown): string[] =>
+  Array.isArray(paths)
+    ? paths.filter(
+        (file): file is string =>
+          typeof file === "string" &&
+          path.isAbsolute(file) &&
+          !!fs.statSync(file, { throwIfNoEntry: false })?.isFile(),
+      )
+    : [];
+
+type Answered = Exclude<ChannelsOf<"files">, "files:componentPreview" | "files:componentThumbnail">;
+
+export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<Answered> => ({
+  "files:list": (request, folder) => workspaces.requireWorkspace(request).listDir(folder),
+  "files:read": (request, file) => workspaces.requireWorkspace(request).readText(file),
+
+  "files:write": (request, file, content) => {
+    const workspace = workspaces.requireWorkspace(request);
+    workspace.writeText(file, content);
+    workspace.db.resolveReview(file);
+  },
+
+  "files:components": (request) => workspaces.requireWorkspace(request).listComponents(),
+
+  "files:assets": (request) => workspaces.requireWorkspace(request).listAssets(),
+
+  "files:importAssets": async (request) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const chosen = await desktop.dialogs.open({
+      parent: request.window,
+      kind: "files",
+      multiple: true,
+      title: "Import assets",
+      filters: [MEDIA_FILTER],
+    });
+    const imported = await workspace.importMedia(chosen ?? []);
+    workspaces.notifyImported(request, imported);
+    return imported;
+  },
+
+  "files:importAssetPaths": async (request, paths) => {
+    const imported = await workspaces.requireWorkspace(request).importMedia(existingFiles(paths));
+    workspaces.notifyImported(request, imported);
+    return imported;
+  },
+
+  "files:importAssetData": async (request, fileName, data) => {
+    const workspace = workspaces.requireWorkspace(request);
+    if (!(data instanceof Uint8Array)) throw new Error("That file could not be read.");
+    if (data.length > MAX_PASTED_BYTES) {
+      throw new Error("That file is too large to paste. Drop it from Finder instead.");
+    }
+    const imported = await workspace.importMediaBytes({ fileName, data });
+    workspaces.notifyImported(request, [imported]);
+    return imported;
+  },
+});

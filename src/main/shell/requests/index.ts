@@ -1,0 +1,27 @@
+import type { RequestChannel } from "../../../shared/bridge/index.ts";
+import type { Shell } from "../shell.ts";
+import { accountRequests } from "./account.ts";
+import { appRequests } from "./app.ts";
+import { fileRequests } from "./files.ts";
+import type { Handlers } from "./handlers.ts";
+import { narrationRequests } from "./narration.ts";
+import { renderRequests } from "./render.ts";
+import { studioRequests } from "./studio.ts";
+import { updateRequests } from "./updates.ts";
+import { videoRequests } from "./videos.ts";
+import { workflowRequests } from "./workflow.ts";
+import { workspaceRequests } from "./workspace.ts";
+
+/** What answers to pages, a group of channels a file. Groups that aren't here yet belong to parts still to come. */
+export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> => ({
+  ...appRequests(shell),
+  ...updateRequests,
+  ...accountRequests,
+  ...workspaceRequests(shell),
+  ...videoRequests(shell),
+  ...workflowRequests(shell),
+  ...fileRequests(shell),
+  ...studioRequests(shell),
+  ...renderRequests(shell),
+  ...narrationRequests(shell),
+});

@@ -1,0 +1,37 @@
+import path from "node:path";
+import {
+  closeStudioSession,
+  openStudioSession,
+  reloadStudioSession,
+  reportHang,
+  studioSessionForWindow,
+} from "../../studio/index.ts";
+import { saveStudioChangesToManifestFile } from "../../workspace/index.ts";
+import { send } from "../events.ts";
+import type { Shell } from "../shell.ts";
+import type { ChannelsOf, Handlers } from "./handlers.ts";
+
+type Answered = Exclude<ChannelsOf<"studio">, "studio:nodePreviews">;
+
+export const studioRequests = ({ workspaces }: Shell): Handlers<Answered> => ({
+  "studio:open": (request, slug) =>
+    openStudioSession(request.window.id, {
+      workspace: workspaces.requireWorkspace(request),
+      slug,
+      push: (update) => send(request.window, "studio:update", update),
+    }),
+  "studio:reload": ({ window }) => reloadStudioSession(window.id),
+  "studio:close": ({ window }) => closeStudioSession(window.id),
+
+  "studio:save": (request, slug, changes) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const manifestPath = path.join(workspace.videoDir(slug), "video.json");
+    const result = saveStudioChangesToManifestFile({ ...changes, manifestPath });
+    if (result.ok) workspace.db.resolveReview(`videos/${slug}/video.json`);
+    return result;
+  },
+
+  "studio:reportError": ({ window }, error) => studioSessionForWindow(window.id)?.reportRuntime(error),
+  "studio:moduleOk": ({ window }, module) => studioSessionForWindow(window.id)?.moduleOk(module),
+  "studio:reportHang": ({ window }, module) => reportHang(window.id, module),
+});

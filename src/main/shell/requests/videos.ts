@@ -1,0 +1,100 @@
+import path from "node:path";
+import { preserveTakes } from "../../../shared/recorded-sections.ts";
+import { REFERENCE_EXTENSIONS } from "../../../shared/workspace.ts";
+import { send } from "../events.ts";
+import type { Shell } from "../shell.ts";
+import { extensions } from "./files.ts";
+import type { ChannelsOf, Handlers } from "./handlers.ts";
+
+const MAX_REFERENCE_BYTES = 25 * 1024 * 1024;
+
+/**
+ * A file that the user saves is the user's from then on: a change by the assistant that waited for review counts
+ * as kept. That is noted right after the save, so that one that fails leaves the way back.
+ */
+export const videoRequests = ({
+  desktop,
+  workspaces,
+}: Shell): Handlers<Exclude<ChannelsOf<"videos">, "videos:generateStoryboardImage">> => ({
+  "videos:list": (request) => workspaces.requireWorkspace(request).listVideos(),
+  "videos:get": (request, slug) => workspaces.requireWorkspace(request).getVideo(slug),
+  "videos:create": (request, input) => workspaces.requireWorkspace(request).createVideo(input),
+
+  "videos:updateSettings": (request, slug, patch) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const summary = workspace.updateVideoSettings(slug, patch);
+    workspace.db.resolveReview(`videos/${slug}/video.json`);
+    if (patch.title) workspace.db.resolveReview(`videos/${slug}/brief.md`);
+    return summary;
+  },
+
+  "videos:updateUIState": (request, slug, patch) => {
+    const workspace = workspaces.requireWorkspace(request);
+    workspace.updateVideoUIState(slug, patch);
+    workspace.db.resolveReview(`videos/${slug}/video.json`);
+  },
+
+  "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
+
+  "videos:saveScript": (request, slug, incoming) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const file = `videos/${slug}/script.json`;
+    const script = preserveTakes({ disk: workspace.getScript(slug), incoming });
+    workspace.saveScript(slug, script);
+    workspace.db.resolveReview(file);
+    // The page has an older copy of the recorded takes, and is to read the script again.
+    if (script !== incoming) send(request.window, "workspace:changed", { paths: [file], source: "user" });
+  },
+
+  "videos:getBrief": (request, slug) => workspaces.requireWorkspace(request).getBrief(slug),
+
+  "videos:saveBrief": (request, slug, brief) => {
+    const workspace = workspaces.requireWorkspace(request);
+    if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(`videos/${slug}/brief.md`);
+  },
+
+  "videos:addReference": (request, slug, fileName, data) => {
+    const workspace = workspaces.requireWorkspace(request);
+    if (!(data instanceof Uint8Array) || data.length > MAX_REFERENCE_BYTES) {
+      throw new Error("Images must be under 25 MB.");
+    }
+    return workspace.addReference(slug, fileName, data);
+  },
+
+  "videos:pickReferences": async (request, slug) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const chosen = await desktop.dialogs.open({
+      parent: request.window,
+      kind: "files",
+      multiple: true,
+      title: "Add references",
+      filters: [{ name: "References", extensions: extensions(REFERENCE_EXTENSIONS) }],
+    });
+    const added: string[] = [];
+    for (const file of chosen ?? []) {
+      added.push(await workspace.addReference(slug, path.basename(file), file));
+    }
+    return added;
+  },
+
+  "videos:listReferences": (request, slug) => workspaces.requireWorkspace(request).listReferences(slug),
+
+  "videos:removeReference": (request, slug, file) => {
+    workspaces.requireWorkspace(request).removeReference(slug, file);
+    send(request.window, "workspace:changed", { paths: [file], source: "user" });
+  },
+
+  "videos:attachConcept": async (request, slug, source) => {
+    const file = await workspaces.requireWorkspace(request).attachConcept({ slug, source });
+    send(request.window, "workspace:changed", { paths: [file], source: "user" });
+    return file;
+  },
+
+  "videos:getStoryboard": (request, slug) => workspaces.requireWorkspace(request).getStoryboard(slug),
+
+  "videos:saveStoryboard": (request, slug, board) => {
+    const workspace = workspaces.requireWorkspace(request);
+    workspace.saveStoryboard(slug, board);
+    workspace.db.resolveReview(`videos/${slug}/storyboard.json`);
+  },
+});

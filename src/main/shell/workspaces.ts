@@ -1,0 +1,241 @@
+import fs from "node:fs";
+import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts";
+import { SAVE_NOW } from "../../shared/bridge/index.ts";
+import type { FileEntry, WorkspaceInfo } from "../../shared/workspace.ts";
+import { closeStudioSession, studioSessionForWindow } from "../studio/index.ts";
+import { appState, realPath, Workspace } from "../workspace/index.ts";
+import { send } from "./events.ts";
+import type { NarrationWindows } from "./narration-windows.ts";
+import { tellParts, type AppPart } from "./parts.ts";
+import type { AppWindows } from "./windows.ts";
+
+/** How long a page may take to save what it holds back. */
+const SAVE_MS = 2000;
+/** A folder doesn't wait longer than this for the page that will show it: the page asks once it has loaded. */
+const PAGE_LOAD_MS = 10_000;
+
+/**
+ * Which main window has which workspace open, at most one each. Folders open and close one after another, for
+ * all windows together: so a folder never lands in two windows, nor two folders in one, whatever is asked for
+ * at the same time.
+ */
+export class OpenWorkspaces {
+  readonly #desktop: Desktop;
+  readonly #windows: AppWindows;
+  readonly #narration: NarrationWindows;
+  readonly #parts: readonly AppPart[];
+  readonly #open = new Map<AppWindow, Workspace>();
+  #turn: Promise<unknown> = Promise.resolve();
+
+  constructor(options: {
+    desktop: Desktop;
+    windows: AppWindows;
+    narrationWindows: NarrationWindows;
+    parts: readonly AppPart[];
+  }) {
+    this.#desktop = options.desktop;
+    this.#windows = options.windows;
+    this.#narration = options.narrationWindows;
+    this.#parts = options.parts;
+    this.#desktop.windows.onOpened((window) => window.on("closed", () => void this.#disposeWindow(window)));
+  }
+
+  // ── Who has what open ─────────────────────────────────────────────────────────────────────────────────
+
+  /** A narration window works on the workspace of its editor. */
+  workspaceOfWindow(window: AppWindow): Workspace | undefined {
+    return this.#open.get(this.#narration.narrationWindowFor(window)?.editor ?? window);
+  }
+
+  requireWorkspace({ window }: PageRequest): Workspace {
+    const workspace = this.workspaceOfWindow(window);
+    if (!workspace) throw new Error("No workspace is open in this window.");
+    return workspace;
+  }
+
+  /** A narration window may only touch the video that it records; an editor may touch any. */
+  requireNarration(request: PageRequest, slug: string): Workspace {
+    const narration = this.#narration.narrationWindowFor(request.window);
+    if (narration && narration.slug !== slug) throw new Error("This window records a different video.");
+    return this.requireWorkspace(request);
+  }
+
+  workspaceById(id: string): Workspace | undefined {
+    return this.#open.values().find((workspace) => workspace.manifest.id === id);
+  }
+
+  /** Also finds a folder that is open by another path, over a link. */
+  windowForWorkspace(root: string): AppWindow | undefined {
+    const wanted = realPath(path.resolve(root));
+    return this.#open
+      .entries()
+      .find(([window, { root }]) => !window.closed && realPath(root) === wanted)?.[0];
+  }
+
+  /** The windows that have a workspace open. */
+  windowsWithWorkspace(): AppWindow[] {
+    return [...this.#open.keys()];
+  }
+
+  notifyImported({ window }: PageRequest, imported: readonly FileEntry[]): void {
+    if (imported.length === 0) return;
+    send(window, "workspace:changed", { paths: imported.map((entry) => entry.path), source: "user" });
+  }
+
+  // ── Opening ───────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Null when another window has the folder open; that one comes to the front. */
+  openInWindow(
+    window: AppWindow,
+    root: string,
+    open: (root: string) => Workspace = Workspace.open,
+  ): Promise<WorkspaceInfo | null> {
+    return this.#inTurn(async () => {
+      const there = this.windowForWorkspace(root);
+      if (!there || there === window) return this.#openWorkspaceInWindow(window, open(root));
+      there.focus();
+      return null;
+    });
+  }
+
+  /** Opens a folder that no page has asked for, in a window that has none or in a new one. */
+  async openWorkspaceFromPath(folder: string, preferred?: AppWindow): Promise<void> {
+    const root = path.resolve(folder);
+    if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory())
+      return this.#reportMissing(root, preferred);
+    await this.#inTurn(async () => {
+      let target = this.windowForWorkspace(root);
+      if (!target) {
+        const candidate = preferred && !preferred.closed ? preferred : this.#windows.mainWindow();
+        target = candidate && !this.#open.has(candidate) ? candidate : this.#windows.createAppWindow();
+        await Promise.race([target.whenLoaded(), wait(PAGE_LOAD_MS, undefined, { ref: false })]);
+        await this.#openWorkspaceInWindow(target, Workspace.open(root));
+      }
+      target.focus();
+    });
+  }
+
+  /** Asks the person for a folder. Null when there is nothing new to show in this window. */
+  async promptOpenWorkspace(
+    window: AppWindow,
+    { create }: { create: boolean },
+  ): Promise<WorkspaceInfo | null> {
+    const chosen = await this.#desktop.dialogs.open({
+      parent: window,
+      kind: "folder",
+      createFolder: true,
+      title: create ? "Choose a folder for the new workspace" : "Open workspace",
+      button: create ? "Create workspace" : "Open",
+    });
+    const root = chosen?.[0];
+    if (!root) return null;
+    return this.openInWindow(window, root, (folder) =>
+      create && !Workspace.isWorkspace(folder)
+        ? Workspace.init(folder, { withStarter: true })
+        : Workspace.open(folder),
+    );
+  }
+
+  /** The workspace of a folder, which is opened if need be. */
+  async workspaceForAgent(root: string): Promise<{ ws: Workspace; win: AppWindow }> {
+    if (!this.windowForWorkspace(root)) await this.openWorkspaceFromPath(root);
+    const win = this.windowForWorkspace(root);
+    const ws = win && this.#open.get(win);
+    if (!ws) throw new Error(`Ostrel couldn't open ${root}.`);
+    return { ws, win };
+  }
+
+  async #openWorkspaceInWindow(window: AppWindow, workspace: Workspace): Promise<WorkspaceInfo> {
+    const previous = this.#open.get(window);
+    if (previous)
+      await this.#leave(window, previous, {
+        isFolderKept: realPath(previous.root) === realPath(workspace.root),
+      });
+    if (window.closed) {
+      workspace.close();
+      throw new Error("The window was closed.");
+    }
+    previous?.close();
+    this.#open.set(window, workspace);
+    appState.touchRecent(workspace.root, workspace.manifest.name);
+    void tellParts(this.#parts, "workspaceOpened", workspace);
+    this.#watch(window, workspace);
+    window.title = `${workspace.manifest.name} — Ostrel`;
+    this.#windows.setWindowLayout(window, "workspace");
+    send(window, "workspace:opened", workspace.info);
+    return workspace.info;
+  }
+
+  #watch(window: AppWindow, workspace: Workspace): void {
+    const trackers = this.#parts.flatMap((part) => part.trackEdits?.(workspace) ?? []);
+    workspace.watch((paths) => {
+      const isOutside = trackers.map((outsideEdits) => outsideEdits(paths)).some((edits) => edits.length > 0);
+      send(window, "workspace:changed", { paths, source: isOutside ? "outside" : "watcher" });
+      studioSessionForWindow(window.id)?.onFilesChanged(paths);
+    });
+  }
+
+  async #reportMissing(root: string, preferred?: AppWindow): Promise<void> {
+    void appState.removeRecent(root);
+    await this.#desktop.dialogs.message({
+      parent: preferred ?? this.#desktop.windows.focused(),
+      kind: "warning",
+      message: `"${path.basename(root)}" can't be found.`,
+      detail: "It may have been moved, renamed or deleted. It's been removed from your recent workspaces.",
+    });
+  }
+
+  // ── Closing ───────────────────────────────────────────────────────────────────────────────────────────
+
+  closeWorkspaceInWindow(window: AppWindow): Promise<void> {
+    return this.#inTurn(async () => {
+      const workspace = this.#open.get(window);
+      if (!workspace) return;
+      await this.#leave(window, workspace);
+      workspace.close();
+      this.#open.delete(window);
+      if (window.closed) return;
+      window.title = "Ostrel";
+      this.#windows.setWindowLayout(window, "welcome");
+      send(window, "workspace:opened", null);
+    });
+  }
+
+  /** Has pages send the edits that they hold back, and waits until they are saved. */
+  async saveWaitingEdits(windows: readonly AppWindow[]): Promise<void> {
+    const saved = Promise.all(windows.map((window) => window.evaluate(SAVE_NOW).catch(() => undefined)));
+    await Promise.race([saved, wait(SAVE_MS, undefined, { ref: false })]);
+  }
+
+  /**
+   * Ends all that works on a window's workspace. The workspace itself stays registered: what the pages still
+   * send belongs to it.
+   */
+  async #leave(window: AppWindow, { root }: Workspace, { isFolderKept = false } = {}): Promise<void> {
+    const narration = this.#narration.narrationWindowsOf(window);
+    await this.saveWaitingEdits([window, ...narration]);
+    if (isFolderKept) return;
+    await Promise.all(narration.map((one) => one.close()));
+    await closeStudioSession(window.id);
+    const isOpenElsewhere = this.#open
+      .entries()
+      .some(([other, one]) => other !== window && one.root === root);
+    if (!isOpenElsewhere) await tellParts(this.#parts, "workspaceLeft", root);
+  }
+
+  async #disposeWindow(window: AppWindow): Promise<void> {
+    void closeStudioSession(window.id);
+    // The last edits of its narration windows, which close with it, belong to its workspace.
+    await Promise.all(this.#narration.narrationWindowsOf(window).map((one) => one.close()));
+    this.#open.get(window)?.close();
+    this.#open.delete(window);
+  }
+
+  #inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
+    const result = this.#turn.then(job);
+    this.#turn = result.catch(() => undefined);
+    return result;
+  }
+}
