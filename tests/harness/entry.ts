@@ -1,0 +1,63 @@
+/**
+ * Starts the app for a test: the same app, on a desktop whose person and surroundings the test plays. Both talk
+ * over the channel that Node opens between a process and the one that started it.
+ */
+import "../../src/main/surroundings.ts";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { startApp } from "../../src/main/app.ts";
+import type { MenuItem } from "../../src/platform/contract.ts";
+import { startDesktop } from "../../src/platform/index.ts";
+import type { AppControls, AskedDialog, FromApp, StartOptions, ToApp } from "./messages.ts";
+
+const { pages }: StartOptions = JSON.parse(process.env.OSTREL_TEST ?? "{}");
+const built = (name: string) => fileURLToPath(new URL(`../../build/${name}`, import.meta.url));
+const tell = (message: FromApp) => process.send?.(message);
+
+const answers: ((answer: unknown) => void)[] = [];
+
+const desktop = await startDesktop({
+  name: "Ostrel",
+  entry: import.meta.filename,
+  pages: pages ?? built("pages"),
+  preload: readFileSync(built("preload.js"), "utf8"),
+  tests: {
+    headless: true,
+    openedOutside: (outside) => tell({ outside }),
+    answerDialog(kind, asked) {
+      const { parent: _window, ...options } = asked as AskedDialog["options"];
+      return new Promise((resolve) => tell({ dialog: { kind, options }, id: answers.push(resolve) - 1 }));
+    },
+  },
+});
+
+desktop.windows.onOpened(() => tell("window opened"));
+
+let template: MenuItem[] = [];
+const setMenu = desktop.menu.set.bind(desktop.menu);
+desktop.menu.set = (items) => setMenu((template = items));
+
+function itemsAt(path: string[]): MenuItem[] {
+  return path.reduce((items, label) => items.find((item) => item.label === label)?.submenu ?? [], template);
+}
+
+const controls: AppControls = {
+  menu: (path) =>
+    itemsAt(path).flatMap(({ label, detail, enabled = true }) => (label ? [{ label, detail, enabled }] : [])),
+  chooseMenuItem: (path) => desktop.menu.choose(path),
+};
+
+process.on("message", (message: ToApp) => {
+  if (message === "quit") return void desktop.app.quit();
+  if ("answer" in message) return answers[message.id]!(message.answer);
+  const { call, id, path } = message;
+  try {
+    tell({ id, result: controls[call](path) });
+  } catch (error) {
+    tell({ id, result: undefined, error: (error as Error).message });
+  }
+});
+// The test has gone, and with it everybody who could use this app.
+process.on("disconnect", () => void desktop.app.quit());
+
+await startApp(desktop, { stageRoot: built("stage") });

@@ -1,0 +1,265 @@
+/**
+ * The whole app for a test: the real process on an empty home of its own, with the local service and windows
+ * without a screen.
+ *
+ *   test("opens a folder", async () => {
+ *     await using app = await startOstrel();
+ *     const page = await app.window();             // a page as Playwright gives it
+ *     app.answerDialogs([app.folder("Trip")]);     // the person's next answers, in order
+ *     await app.choose("File", "Open Workspace…");
+ *     await page.getByRole("heading", { name: "Trip" }).waitFor();
+ *   });
+ *
+ * At its end the app is quit and must leave nothing behind: no process, no temporary file.
+ */
+import { spawn, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import fs from "node:fs";
+import { createServer, type AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { chromium, type Browser, type Page } from "playwright-core";
+import { startLocalService, type LocalService } from "../../local-service/index.ts";
+import type { AskedDialog, FromApp, MenuEntry, OpenedOutside, StartOptions, ToApp } from "./messages.ts";
+
+const ENTRY = fileURLToPath(new URL("entry.ts", import.meta.url));
+/** A page without a screen of its own, for tests of the process alone: it only notes the events that it hears. */
+export const PLAIN_PAGE = fileURLToPath(new URL("page", import.meta.url));
+
+export interface OstrelOptions extends StartOptions {
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+export async function startOstrel(options: OstrelOptions = {}): Promise<Ostrel> {
+  const app = new Ostrel(options, await startLocalService());
+  await app.start();
+  return app;
+}
+
+export class Ostrel implements AsyncDisposable {
+  readonly service: LocalService;
+  /** Every dialog that the app has shown. */
+  readonly dialogs: AskedDialog[] = [];
+  /** Every address, file and folder that the app has handed to the system. */
+  readonly outside: OpenedOutside[] = [];
+  /** What the app has printed. */
+  output = "";
+
+  readonly #options: OstrelOptions;
+  readonly #place = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-"));
+  readonly #answers: unknown[] = [];
+  readonly #asking: number[] = [];
+  readonly #calls: PromiseWithResolvers<unknown>[] = [];
+  #process: ChildProcess | undefined;
+  #debugPort = "";
+  #browser: Promise<Browser> | undefined;
+
+  constructor(options: OstrelOptions, service: LocalService) {
+    this.#options = options;
+    this.service = service;
+  }
+
+  // ── Starting and quitting ─────────────────────────────────────────────────────────────────────────────
+
+  /** Resolves with the first window. Also after `quit`: the app then finds what it has kept. */
+  async start(args: string[] = this.#options.args ?? []): Promise<void> {
+    this.#debugPort = String(await freePort());
+    const app = this.#spawn(args, { QX_REMOTE_DEBUG_PORT: this.#debugPort });
+    this.#process = app;
+    app.on("message", (message: FromApp) => this.#hear(message));
+    const opened = once(app, "message").then(() => true);
+    const failed = once(app, "exit").then(() => false);
+    if (!(await Promise.race([opened, failed]))) throw new Error(`The app didn't start:\n${this.output}`);
+  }
+
+  /** Starts the program once more beside the running one. Resolves with its exit code. */
+  async startAgain(args: string[], { cwd = this.#place } = {}): Promise<number | null> {
+    const [code] = await once(this.#spawn(args, {}, cwd), "exit");
+    return code;
+  }
+
+  /** As the menu's Quit does it; resolves when nothing of the app is left. */
+  async quit(): Promise<void> {
+    const running = this.#process;
+    if (running && running.exitCode === null && running.signalCode === null) {
+      const ended = once(running, "exit");
+      this.#tell("quit");
+      await ended;
+    }
+    await this.ended();
+  }
+
+  /** Resolves when the app has ended by itself. */
+  async ended(): Promise<void> {
+    const running = this.#process;
+    if (running && running.exitCode === null && running.signalCode === null) await once(running, "exit");
+    this.#process = undefined;
+    await (await this.#browser?.catch(() => undefined))?.close();
+    this.#browser = undefined;
+    await this.#expectNothingLeft();
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    try {
+      await this.quit();
+    } finally {
+      await this.service[Symbol.asyncDispose]();
+      fs.rmSync(this.#place, { recursive: true, force: true });
+    }
+  }
+
+  // ── Windows ───────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The page of the first window whose route begins so: "" for a main window, "about", "narration&slug=…". */
+  async window(route = ""): Promise<Page> {
+    for (;;) {
+      const found = (await this.windows()).find((page) => {
+        const hash = new URL(page.url()).hash.slice(1);
+        return route ? hash.startsWith(route) : !/^(about|narration)/.test(hash);
+      });
+      if (found) return found;
+      await wait(20);
+    }
+  }
+
+  /** The pages of all windows, in the order in which they were opened. */
+  async windows(): Promise<Page[]> {
+    const browser = await (this.#browser ??= this.#connect());
+    return browser
+      .contexts()[0]!
+      .pages()
+      .filter((page) => /^https?:/.test(page.url()));
+  }
+
+  // ── The person and the system ─────────────────────────────────────────────────────────────────────────
+
+  /** Answers of the next dialogs: the chosen paths, the path to save to, or a button's index; null cancels. */
+  answerDialogs(...answers: unknown[]): void {
+    this.#answers.push(...answers);
+    this.#answerWaiting();
+  }
+
+  /** The menu's items at a place: `menu("File", "Open Recent")`. */
+  menu(...items: string[]): Promise<MenuEntry[]> {
+    return this.#call("menu", items) as Promise<MenuEntry[]>;
+  }
+
+  async choose(...items: string[]): Promise<void> {
+    await this.#call("chooseMenuItem", items);
+  }
+
+  /** A new folder among the person's own, with these files in it. */
+  folder(name: string, files: Record<string, string | Uint8Array> = {}): string {
+    const folder = path.join(this.home, name);
+    fs.mkdirSync(folder, { recursive: true });
+    for (const [file, content] of Object.entries(files)) {
+      fs.mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });
+      fs.writeFileSync(path.join(folder, file), content);
+    }
+    return folder;
+  }
+
+  get home(): string {
+    return path.join(this.#place, "home");
+  }
+
+  // ── The process ───────────────────────────────────────────────────────────────────────────────────────
+
+  #spawn(args: string[], env: Record<string, string>, cwd = this.#place): ChildProcess {
+    for (const folder of ["home", "tmp"]) fs.mkdirSync(path.join(this.#place, folder), { recursive: true });
+    const { pages, env: own } = this.#options;
+    const child = spawn(process.execPath, [ENTRY, ...args], {
+      cwd,
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      env: {
+        PATH: process.env.PATH,
+        LANG: process.env.LANG,
+        HOME: this.home,
+        TMPDIR: path.join(this.#place, "tmp"),
+        OSTREL_SERVICE_URL: this.service.url,
+        OSTREL_TEST: JSON.stringify({ pages } satisfies StartOptions),
+        ...env,
+        ...own,
+      },
+    });
+    for (const stream of [child.stdout!, child.stderr!]) {
+      stream.setEncoding("utf8").on("data", (text: string) => (this.output += text));
+    }
+    return child;
+  }
+
+  #hear(message: FromApp): void {
+    if (message === "window opened") return;
+    if ("outside" in message) return void this.outside.push(message.outside);
+    if ("dialog" in message) {
+      this.dialogs.push(message.dialog);
+      this.#asking.push(message.id);
+      return this.#answerWaiting();
+    }
+    const { resolve, reject } = this.#calls[message.id]!;
+    if (message.error) reject(new Error(message.error));
+    else resolve(message.result);
+  }
+
+  #answerWaiting(): void {
+    while (this.#asking.length > 0 && this.#answers.length > 0) {
+      this.#tell({ id: this.#asking.shift()!, answer: this.#answers.shift() });
+    }
+  }
+
+  #call(call: "menu" | "chooseMenuItem", path: string[]): Promise<unknown> {
+    const answer = Promise.withResolvers<unknown>();
+    this.#tell({ call, path, id: this.#calls.push(answer) - 1 });
+    return answer.promise;
+  }
+
+  #tell(message: ToApp): void {
+    this.#process?.send(message);
+  }
+
+  async #connect(): Promise<Browser> {
+    const address = `http://127.0.0.1:${this.#debugPort}`;
+    while (!(await fetch(`${address}/json/version`).catch(() => null))) await wait(20);
+    return chromium.connectOverCDP(address);
+  }
+
+  async #expectNothingLeft(): Promise<void> {
+    const temporary = fs.readdirSync(path.join(this.#place, "tmp"));
+    if (temporary.length > 0) throw new Error(`The app has left temporary files: ${temporary.join(", ")}`);
+    const processes = processesOf(this.home);
+    if (processes.length > 0) throw new Error(`The app has left processes:\n${processes.join("\n")}`);
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, "close");
+  return port;
+}
+
+/** The command lines of all running programs with this home, where the system tells. */
+function processesOf(home: string): string[] {
+  if (process.platform !== "linux") return [];
+  return fs.readdirSync("/proc").flatMap((pid) => {
+    try {
+      const environment = fs.readFileSync(`/proc/${pid}/environ`, "utf8").split("\0");
+      if (!environment.includes(`HOME=${home}`)) return [];
+      return [`${pid} ${fs.readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ")}`];
+    } catch {
+      return []; // no process, or one that has just ended
+    }
+  });
+}
+
+declare global {
+  interface Window {
+    /** On the plain page: every event so far, as the method that subscribes to it and its payload. */
+    heard: [method: string, payload: unknown][];
+  }
+}

@@ -1,0 +1,119 @@
+import fs from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { unansweredChannels } from "../src/main/shell/page-requests.ts";
+import { pageHandlers } from "../src/main/shell/requests/index.ts";
+import type { Shell } from "../src/main/shell/shell.ts";
+import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
+
+/** Gives the page an edit that it holds back until the process asks for it. */
+const holdBackEdit = (page: Page, text: string) =>
+  page.evaluate((content) => {
+    const save = (event: Event) => {
+      (event as CustomEvent).detail.push(window.api.files.write("notes.txt", content));
+      removeEventListener("ostrel:save-now", save);
+    };
+    addEventListener("ostrel:save-now", save);
+  }, text);
+
+const open = (page: Page, folder: string) => page.evaluate((root) => window.api.workspace.open(root), folder);
+const notes = (folder: string) => fs.readFileSync(path.join(folder, "notes.txt"), "utf8");
+
+test("the last edits of a page are saved where they belong, whatever ends them", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const page = await app.window();
+  const [one, two] = [app.folder("One"), app.folder("Two")];
+
+  await open(page, one);
+  await holdBackEdit(page, "replaced");
+  await open(page, two);
+  expect(notes(one)).toBe("replaced");
+
+  await holdBackEdit(page, "closed");
+  await app.choose("File", "Close Workspace");
+  await expect.poll(() => page.title()).toBe("Ostrel");
+  expect(notes(two)).toBe("closed");
+
+  await open(page, one);
+  await holdBackEdit(page, "quit");
+  await app.quit();
+  expect(notes(one)).toBe("quit");
+  expect(fs.existsSync(path.join(two, "notes.txt"))).toBe(true);
+});
+
+test("a narration window belongs to its editor's video and project", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const editor = await app.window();
+  const [one, two] = [app.folder("One"), app.folder("Two")];
+  await open(editor, one);
+  const slugs = await editor.evaluate(async () => {
+    const titles = ["First", "Second"];
+    const videos = titles.map((title) => window.api.videos.create({ title, description: "A trial" }));
+    return (await Promise.all(videos)).map(({ slug }) => slug);
+  });
+  expect(slugs).toEqual(["first", "second"]);
+
+  await editor.evaluate(() => window.api.narration.open("first", "s 1"));
+  const narration = await app.window("narration&slug=first&section=s+1");
+  expect(await narration.evaluate(async () => (await window.api.workspace.current())?.root)).toBe(one);
+  // Its own video again: the same window, at the section that was asked for.
+  await narration.evaluate(() => window.api.narration.open("first", "s2"));
+  await expect.poll(() => narration.evaluate(() => window.heard)).toContainEqual(["onFocusSection", "s2"]);
+  await narration.evaluate(() => window.api.narration.open("second"));
+  await app.window("narration&slug=second");
+
+  await open(editor, one);
+  expect(await app.windows()).toHaveLength(3);
+  await open(editor, two);
+  await expect.poll(() => app.windows()).toHaveLength(1);
+  const problem = editor.evaluate(() => window.api.narration.open("first"));
+  await expect(problem).rejects.toThrow();
+});
+
+test("a folder that is open elsewhere brings its window to the front", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const first = await app.window();
+  const folder = app.folder("Films");
+  const link = path.join(app.home, "link");
+  fs.symlinkSync(folder, link);
+  await app.choose("File", "New Window");
+  await expect.poll(() => app.windows()).toHaveLength(2);
+  const [, second] = await app.windows();
+
+  const infos = await Promise.all([open(first, folder), open(second!, link)]);
+  expect(infos.filter(Boolean)).toHaveLength(1);
+});
+
+test("what pages ask for", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const page = await app.window();
+  await open(page, app.folder("Films"));
+
+  const unanswered = unansweredChannels(pageHandlers({} as Shell));
+  console.log(
+    `${unanswered.length} channels have no part of the app behind them yet:\n${unanswered.join("\n")}`,
+  );
+  if (unanswered.includes("chat:conversations")) {
+    const asked = page.evaluate(() => window.api.chat.conversations());
+    await expect(asked).rejects.toThrow("This part of Ostrel isn't ready yet.");
+  }
+
+  const settings = await page.evaluate(async () => {
+    const { api } = window;
+    const chosen = await api.app.updateSettings({ serviceUrl: "https://example.com/films/?page=1" });
+    return [chosen.serviceUrl, (await api.app.updateSettings({ serviceUrl: undefined })).serviceUrl];
+  });
+  expect(settings).toEqual(["https://example.com/films", undefined]);
+
+  const link = (url: string) => page.evaluate((one) => window.api.app.openExternal(one), url);
+  await link("https://example.com/a?b=c");
+  await link("mailto:Ada@example.com");
+  for (const url of ["http://example.com", "mailto:a@example.com?subject=x", "https://a b", "file:///etc"]) {
+    await expect(link(url)).rejects.toThrow("Only https and mailto links can be opened.");
+  }
+  expect(app.outside.map(({ target }) => target)).toEqual([
+    "https://example.com/a?b=c",
+    "mailto:Ada@example.com",
+  ]);
+});
