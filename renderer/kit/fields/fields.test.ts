@@ -15,12 +15,18 @@ async function press(page: TestPage, keys: string[]) {
 }
 
 /** Presses at a control's middle and moves from there, in pixels, one move after the other. */
-async function drag(page: TestPage, name: string, moves: [x: number, y: number][]) {
+async function drag(
+  page: TestPage,
+  name: string,
+  moves: [x: number, y: number][],
+  beforeRelease = async () => {},
+) {
   const box = (await page.getByLabel(name, { exact: true }).boundingBox())!;
   let [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
   for (const [dx, dy] of moves) await page.mouse.move((x += dx), (y += dy));
+  await beforeRelease();
   await page.mouse.up();
 }
 
@@ -97,6 +103,11 @@ describe("a number field", () => {
       expect(await reported(page)).toEqual(expected);
       expect(await field.evaluate((element) => element === document.activeElement)).toBe(false);
     }
+    // Escape ends a drag; what it came to stays.
+    await show(page, size(5));
+    await drag(page, "Size", [[30, 0]], () => page.keyboard.press("Escape"));
+    await page.mouse.move(0, 0);
+    expect(await reported(page)).toEqual([15]);
     await show(page, size(5));
     await drag(page, "Size", [[2, 0]]);
     await press(page, ["#7"]);

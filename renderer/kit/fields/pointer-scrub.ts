@@ -19,13 +19,20 @@ export interface PointerScrubOptions {
   onEnd: (dragged: boolean) => void;
 }
 
+interface Press {
+  x: number;
+  y: number;
+  dragging: boolean;
+  lock: "none" | "wanted" | "held";
+}
+
 /**
- * Turns a value by dragging. The pointer is locked while that goes on: it hides, and no edge of the screen stops it.
- * Where it can't be locked, it is only captured.
+ * Turns a value by dragging. Meanwhile the pointer hides, and no edge of the screen stops it: there it is locked,
+ * and not before, because the engine puts a banner over the window whenever a page locks the pointer.
  */
 export function usePointerScrub<Target extends HTMLElement>(options: PointerScrubOptions) {
   const ref = useRef<Target>(null);
-  const press = useRef<{ x: number; y: number; dragging: boolean; lock: "none" | "wanted" | "held" }>(null);
+  const press = useRef<Press>(null);
   const [active, setActive] = useState(false);
 
   const end = () => {
@@ -54,6 +61,19 @@ export function usePointerScrub<Target extends HTMLElement>(options: PointerScru
     };
   }, []);
 
+  const escape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation(); // the dialog around it stays
+    flushSync(end);
+  });
+  useEffect(() => {
+    if (!active) return;
+    const listener = (event: KeyboardEvent) => escape(event);
+    addEventListener("keydown", listener, true);
+    return () => removeEventListener("keydown", listener, true);
+  }, [active]);
+
   const handlers = {
     onPointerDown: (event: PointerEvent<Target>) => {
       if (event.button !== 0 || options.disabled || press.current) return;
@@ -62,17 +82,15 @@ export function usePointerScrub<Target extends HTMLElement>(options: PointerScru
     },
     onPointerMove: (event: PointerEvent<Target>) => {
       const now = press.current;
-      if (!now) return;
+      if (!now || !ref.current) return;
       if (!now.dragging) {
         if (Math.hypot(event.clientX - now.x, event.clientY - now.y) < DRAG_THRESHOLD) return;
         now.dragging = true;
-        now.lock = "wanted";
+        ref.current.style.cursor = "none";
         setActive(true);
         options.onStart();
-        lock(ref.current!).catch(() => {
-          if (now.lock === "wanted") now.lock = "none";
-        });
       }
+      if (now.lock === "none" && isAtScreenEdge(event)) lock(ref.current, now);
       const move = { dx: event.movementX, dy: event.movementY, shift: event.shiftKey };
       // Drawn at once, so that the next move starts from the value that this one led to.
       flushSync(() => options.onMove(move));
@@ -87,8 +105,19 @@ export function usePointerScrub<Target extends HTMLElement>(options: PointerScru
   return { ref, active, handlers };
 }
 
-const lock = async (element: HTMLElement) => element.requestPointerLock();
+const isAtScreenEdge = ({ screenX, screenY }: PointerEvent) =>
+  screenX <= 0 || screenY <= 0 || screenX >= screen.width - 1 || screenY >= screen.height - 1;
+
+async function lock(element: HTMLElement, press: Press) {
+  press.lock = "wanted";
+  try {
+    await element.requestPointerLock();
+  } catch {
+    press.lock = "none"; // the drag goes on as far as the screen does
+  }
+}
 
 function release(element: HTMLElement) {
+  element.style.cursor = "";
   if (document.pointerLockElement === element) document.exitPointerLock();
 }

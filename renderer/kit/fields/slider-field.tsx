@@ -50,7 +50,10 @@ export function SliderField({ unit, format, ...slider }: SliderFieldProps) {
     <div className="flex w-full items-center gap-2.5">
       <Slider {...slider} valueText={format?.(slider.value)} />
       {format ? (
-        <span className={classes("shrink-0 text-right text-xs text-muted", monoClass)}>
+        <span
+          style={{ minWidth: `${longest(format(slider.min), format(slider.max))}ch` }}
+          className={classes("shrink-0 text-right text-xs text-muted", monoClass)}
+        >
           {format(slider.value)}
         </span>
       ) : (
@@ -61,3 +64,6 @@ export function SliderField({ unit, format, ...slider }: SliderFieldProps) {
     </div>
   );
 }
+
+/** The slider's end stays where it is while the text after it grows. */
+const longest = (...texts: string[]) => Math.max(...texts.map((text) => text.length));
