@@ -65,6 +65,8 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
 
   const window = shell.windows.createAppWindow();
   markStartup("window:created");
+  const shown = () => markStartup("window:ready-to-show");
+  void window.evaluate("document.readyState").then(shown, () => undefined);
   // Whatever becomes of this window, the folders that were asked for open, and later ones too.
   await window.whenLoaded().catch(() => undefined);
   markStartup("renderer:loaded");

@@ -25,6 +25,8 @@ import { startLocalService, type LocalService } from "../../local-service/index.
 import type { AskedDialog, FromApp, MenuEntry, OpenedOutside, StartOptions, ToApp } from "./messages.ts";
 
 const ENTRY = fileURLToPath(new URL("entry.ts", import.meta.url));
+/** The app's compiled modules, as `npm start` keeps them. */
+const COMPILED = fileURLToPath(new URL("../../build/compiled", import.meta.url));
 /** A page without a screen of its own, for tests of the process alone: it only notes the events that it hears. */
 export const PLAIN_PAGE = fileURLToPath(new URL("page", import.meta.url));
 
@@ -179,6 +181,7 @@ export class Ostrel implements AsyncDisposable {
         LANG: process.env.LANG,
         HOME: this.home,
         TMPDIR: path.join(this.#place, "tmp"),
+        NODE_COMPILE_CACHE: COMPILED,
         OSTREL_SERVICE_URL: this.service.url,
         OSTREL_TEST: JSON.stringify({ pages } satisfies StartOptions),
         ...env,
