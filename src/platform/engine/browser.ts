@@ -30,7 +30,7 @@ export interface BrowserPage {
 
 /** How long a former browser on the same profile may take to end. */
 const PROFILE_BUSY_MS = 8000;
-const CLOSE_MS = 3000;
+const CLOSE_MS = 2000;
 const OPEN_MS = 20_000;
 
 /**

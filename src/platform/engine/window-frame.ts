@@ -56,13 +56,15 @@ export class WindowFrame {
   }
 
   setBounds(bounds: Partial<Bounds>): void {
-    this.#bounds = { ...this.#bounds, ...bounds };
-    this.#asked = { width: this.#bounds.width, height: this.#bounds.height };
-    const { x: left, y: top, width, height } = bounds;
+    const { x: left, y: top, width, height } = { ...this.#bounds, ...bounds };
+    this.#asked = this.#allowed({ width, height });
+    this.#bounds = { x: left, y: top, ...this.#asked };
+    const place = bounds.x === undefined && bounds.y === undefined ? {} : { left, top };
+    const size = this.#asked;
     this.#enqueue(async () => {
       // The engine moves and sizes a window in its normal state only.
       if (this.#state !== "normal") await this.#restore();
-      await this.#set({ left, top, width, height });
+      await this.#set({ ...place, ...size });
     });
   }
 
@@ -133,7 +135,7 @@ export class WindowFrame {
   }
 
   async #keepRules(): Promise<void> {
-    const { minimumSize, resizable = true, maximisable = true, fullScreenable = true } = this.#rules;
+    const { resizable = true, maximisable = true, fullScreenable = true } = this.#rules;
     const forbidden = {
       normal: false,
       minimised: false,
@@ -143,12 +145,15 @@ export class WindowFrame {
     if (forbidden[this.#state]) await this.#set({ windowState: "normal" });
     if (this.#state !== "normal") return;
     const { width, height } = this.#bounds;
-    const kept = resizable
-      ? {
-          width: Math.max(width, minimumSize?.width ?? 0),
-          height: Math.max(height, minimumSize?.height ?? 0),
-        }
-      : this.#asked;
+    const kept = resizable ? this.#allowed({ width, height }) : this.#asked;
     if (kept.width !== width || kept.height !== height) await this.#set(kept);
+  }
+
+  #allowed({ width, height }: Size): Size {
+    const { minimumSize } = this.#rules;
+    return {
+      width: Math.max(width, minimumSize?.width ?? 0),
+      height: Math.max(height, minimumSize?.height ?? 0),
+    };
   }
 }

@@ -8,7 +8,7 @@ import { WindowFrame } from "./window-frame.ts";
 type WindowEvent = Parameters<AppWindow["on"]>[0];
 
 /** A page that doesn't close by itself is ended after this long. */
-const PAGE_CLOSE_MS = 2000;
+const PAGE_CLOSE_MS = 1500;
 /** How long the last requests of a page that has gone may still take. */
 const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */
@@ -32,13 +32,15 @@ export interface WindowHost {
   onFocused(window: EngineWindow): void;
 }
 
+type OpenedPage = BrowserPage & { browser: Session };
+
 export class EngineWindow implements AppWindow {
   readonly id: number;
   readonly #host: WindowHost;
   readonly #background: string;
   readonly #link: PageLink;
   readonly #frame: WindowFrame;
-  readonly #page: Promise<BrowserPage>;
+  readonly #page: Promise<OpenedPage>;
   readonly #listeners = new Map<WindowEvent, Set<() => void>>();
   readonly #linkListeners = new Set<(url: string) => void>();
   readonly #ended = Promise.withResolvers<void>();
@@ -116,12 +118,7 @@ export class EngineWindow implements AppWindow {
   async close(): Promise<void> {
     if (!this.#closing) {
       this.#announceClose();
-      this.#do(async (session) => {
-        // A page that hangs can't say goodbye any more.
-        const hung = setTimeout(() => void session.send("Page.crash").catch(() => {}), PAGE_CLOSE_MS);
-        void this.#ended.promise.then(() => clearTimeout(hung));
-        await session.send("Page.close");
-      });
+      this.#page.then((page) => this.#closePage(page)).catch(() => {});
     }
     await this.#ended.promise;
   }
@@ -163,7 +160,7 @@ export class EngineWindow implements AppWindow {
     return () => this.#linkListeners.delete(listener);
   }
 
-  async #open({ size, position }: WindowOptions) {
+  async #open({ size, position }: WindowOptions): Promise<OpenedPage> {
     const browser = await this.#host.browser();
     const page = await browser.openWindow({ background: this.#background, bounds: { ...size, ...position } });
     this.#session = page.session;
@@ -172,7 +169,7 @@ export class EngineWindow implements AppWindow {
     return { ...page, browser: browser.session };
   }
 
-  async #load(page: BrowserPage, hash: string | undefined): Promise<BrowserPage> {
+  async #load(page: OpenedPage, hash: string | undefined): Promise<OpenedPage> {
     const { session } = page;
     const { pageOrigin } = this.#host.transport;
     this.#listen(session);
@@ -228,8 +225,7 @@ export class EngineWindow implements AppWindow {
     session.on("Page.windowOpen", ({ url }) => this.#hear({ kind: "link", url }));
     session.on("Inspector.targetCrashed", () => {
       this.#url = "";
-      if (this.#closing) this.#do(() => session.send("Page.close"));
-      else this.#emit("page-gone");
+      if (!this.#closing) this.#emit("page-gone");
     });
     session.on("Runtime.bindingCalled", ({ name, payload }) => this.#host.onPageMessage(this, name, payload));
   }
@@ -279,6 +275,16 @@ export class EngineWindow implements AppWindow {
     } finally {
       void session.send("Runtime.releaseObject", { objectId: result.objectId }).catch(() => {});
     }
+  }
+
+  async #closePage({ session, targetId, browser }: OpenedPage): Promise<void> {
+    const end = () => browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    // What hangs can only be crashed, and what has crashed only be ended.
+    const hung = setTimeout(() => void session.send("Page.crash").catch(() => {}), PAGE_CLOSE_MS);
+    session.on("Inspector.targetCrashed", end);
+    void this.#ended.promise.then(() => clearTimeout(hung));
+    // Refused while one document takes over from another.
+    await session.send("Page.close").catch(end);
   }
 
   #announceClose(): void {

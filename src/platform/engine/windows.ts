@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type {
   AppWindow,
   PageRequest,
@@ -12,6 +13,9 @@ import { Browser, type BrowserOptions } from "./browser.ts";
 import type { Session } from "./devtools.ts";
 import { applyPermissions } from "./permissions.ts";
 import { EngineWindow, type WindowHost } from "./window.ts";
+
+/** After this long the browser ends with whatever is still open. */
+const CLOSE_ALL_MS = 2500;
 
 export interface EngineWindowsOptions extends Omit<BrowserOptions, "resolverRules"> {
   transport: Pick<Transport, "link" | "pageOrigin" | "resolverRules">;
@@ -122,7 +126,10 @@ export class EngineWindows implements Windows, AppPages, AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     this.#disposed = true;
-    await Promise.all([...this.#windows.values()].map((window) => window.close()));
+    const closed = Promise.all([...this.#windows.values()].map((window) => window.close()));
+    const late = new AbortController();
+    await Promise.race([closed, wait(CLOSE_ALL_MS, undefined, { signal: late.signal }).catch(() => {})]);
+    late.abort();
     await (await this.#browser?.catch(() => undefined))?.close();
   }
 
