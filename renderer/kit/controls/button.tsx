@@ -91,7 +91,7 @@ function BaseButton({
     onDoubleClick: undefined,
     onPointerDown: undefined,
     onKeyDown: undefined,
-    tabIndex: tooltip ? 0 : -1,
+    tabIndex: tooltip && tooltip !== props["aria-label"] ? 0 : -1,
   };
   return (
     <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays}>

@@ -1,8 +1,11 @@
 import { Check, Minus } from "lucide-react";
 import { Checkbox as CheckControl, RadioGroup as Group } from "radix-ui";
-import type { ReactNode } from "react";
+import { createContext, use, type ReactNode } from "react";
 import { classes } from "./classes.ts";
 import { INPUT_LIKE } from "./events.ts";
+
+/** Hears of every click on an option; the library's group is silent about the chosen one. */
+const Again = createContext<(value: string) => void>(() => {});
 
 export interface ChoicesProps<Value extends string> {
   /** The accessible name of the group. */
@@ -32,7 +35,7 @@ export function Choices<Value extends string>({
       disabled={disabled}
       className={className}
     >
-      {children}
+      <Again value={(again) => again === value && onChange(value)}>{children}</Again>
     </Group.Root>
   );
 }
@@ -49,9 +52,11 @@ export interface ChoiceProps {
 }
 
 export function Choice({ value, label, disabled, dashed, className, children }: ChoiceProps) {
+  const choseAgain = use(Again);
   return (
     <Group.Item
       value={value}
+      onClick={() => choseAgain(value)}
       aria-label={label}
       disabled={disabled}
       className={classes(

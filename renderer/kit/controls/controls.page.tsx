@@ -71,7 +71,14 @@ function Card() {
       </div>
       <ConfirmDialog confirmation={confirmation} onClose={() => setConfirmation(null)} />
       <Dialog open={dialog} onClose={() => setDialog(false)} title="Edit clip">
-        <TextField label="Title" value={text} onChange={setText} />
+        <TextField
+          label="Title"
+          value={text}
+          onChange={(now) => {
+            log(`title ${now}`);
+            setText(now);
+          }}
+        />
         <Popover label="Help" trigger={<Button>Help</Button>}>
           Titles are short.
         </Popover>

@@ -66,6 +66,8 @@ test("Escape belongs to an edited field first, then to its dialog", async () => 
   await page.getByRole("menuitem", { name: "Edit…" }).click();
   const title = page.getByRole("textbox", { name: "Title" });
   await title.fill("new");
+  // The menu fades away behind the dialog, and doesn't take the keyboard with it.
+  await page.getByRole("menu").waitFor({ state: "detached" });
   await title.press("Escape");
   expect(await title.inputValue()).toBe("old");
   // A press elsewhere in the dialog closes a popover of its own.

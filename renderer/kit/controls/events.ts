@@ -45,10 +45,11 @@ const isWithin = ({ target }: Aimed, selector: string) =>
 export const isInField = (event: Aimed) => isWithin(event, FIELDS);
 
 /**
- * Whether a key belongs to where it was pressed, so that a screen's shortcuts leave it alone: in a field, and
- * anywhere in an open dialog, menu or popover.
+ * Whether a key belongs to where it was pressed, so that a screen's shortcuts leave it alone: in a field, anywhere
+ * in an open dialog, menu or popover, and where a control has used it, as a group of options does with the arrows.
  */
-export const isTyping = (event: Aimed) => isWithin(event, `${FIELDS}, [data-above-screen]`);
+export const isTyping = (event: Aimed & { defaultPrevented: boolean }) =>
+  event.defaultPrevented || isWithin(event, `${FIELDS}, [data-above-screen]`);
 
 /** React's own wheel listeners can't stop the page from scrolling; this one can, through `preventDefault`. */
 export function useWheel(

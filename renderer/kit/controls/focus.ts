@@ -19,3 +19,13 @@ export function giveFocusBack(closed: Element) {
   const before = recent.find((element) => element.isConnected && !closed.contains(element));
   if (before instanceof HTMLElement) before.focus({ preventScroll: true });
 }
+
+/**
+ * For menus, which would take the keyboard back to their button when they have faded away: by then it may be in a
+ * dialog that one of their entries opened.
+ */
+export function leaveFocusAlone(event: Event) {
+  const { activeElement, body } = document;
+  const taken = activeElement !== body && !(event.target as Element).contains(activeElement);
+  if (taken) event.preventDefault();
+}

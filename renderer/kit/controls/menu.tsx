@@ -3,6 +3,7 @@ import { ContextMenu as PointerMenu, DropdownMenu } from "radix-ui";
 import { createContext, use, type ReactElement, type ReactNode } from "react";
 import { classes } from "./classes.ts";
 import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
+import { leaveFocusAlone } from "./focus.ts";
 
 /** Both kinds of menu hold the same entries. */
 const Kind = createContext<typeof DropdownMenu | typeof PointerMenu>(DropdownMenu);
@@ -32,6 +33,7 @@ export function Menu({ trigger, align = "start", side = "bottom", width, childre
         <DropdownMenu.Content
           {...OWN_EVENTS}
           {...ABOVE_SCREEN}
+          onCloseAutoFocus={leaveFocusAlone}
           align={align}
           side={side}
           sideOffset={4}
@@ -65,6 +67,7 @@ export function ContextMenu({ menu, width, onOpenChange, children }: ContextMenu
         <PointerMenu.Content
           {...OWN_EVENTS}
           {...ABOVE_SCREEN}
+          onCloseAutoFocus={leaveFocusAlone}
           collisionPadding={8}
           style={{ width }}
           className={`${PANEL} [--menu-height:var(--radix-context-menu-content-available-height)]`}

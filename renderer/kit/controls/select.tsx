@@ -1,4 +1,4 @@
-import { Check, ChevronDown } from "lucide-react";
+import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { Select as Control } from "radix-ui";
 import type { ReactNode } from "react";
 import { classes } from "./classes.ts";
@@ -33,6 +33,9 @@ const VARIANTS = {
   outline: "border-line-strong bg-field hover:border-faint",
   ghost: "border-transparent hover:bg-hover aria-expanded:bg-press",
 };
+
+/** Stands where a list goes on. */
+const MORE = "grid h-5 place-items-center text-muted";
 
 export function Select<Value extends string>({
   label,
@@ -77,6 +80,9 @@ export function Select<Value extends string>({
           collisionPadding={8}
           className="kit-rise z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden rounded-lg bg-raised text-sm text-ink shadow-menu"
         >
+          <Control.ScrollUpButton className={MORE}>
+            <ChevronUp size={14} />
+          </Control.ScrollUpButton>
           <Control.Viewport className="p-1">
             {options.map((option) => (
               <Control.Item
@@ -102,6 +108,9 @@ export function Select<Value extends string>({
               </Control.Item>
             ))}
           </Control.Viewport>
+          <Control.ScrollDownButton className={MORE}>
+            <ChevronDown size={14} />
+          </Control.ScrollDownButton>
         </Control.Content>
       </Control.Portal>
     </Control.Root>

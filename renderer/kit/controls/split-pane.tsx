@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
+import { useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { classes } from "./classes.ts";
 
 /** How far an arrow key moves the divider, in pixels. */
@@ -7,7 +7,7 @@ const KEY_STEP = 16;
 export interface SplitPaneProps {
   /** The accessible name of the divider, as "Resize assistant panel". */
   label: string;
-  /** The pane that keeps its width while the window changes; the rest takes what is left. */
+  /** Keeps its width while the window changes; the rest takes what is left. Without one, the rest has it all. */
   pane: ReactNode;
   /** On which side of the rest it stands. */
   side?: "start" | "end";
@@ -64,23 +64,20 @@ export function SplitPane({
   };
 
   // The browser's own layout does the sharing, so nothing moves after the first drawing or lags behind the window.
-  const first = (
-    <div ref={paneBox} style={{ flex: `0 1 ${wanted}px`, minWidth: min }} className="flex min-h-0 flex-col">
-      {pane}
-    </div>
-  );
-  const rest = (
-    <div
-      style={{ minWidth: `min(${restMin}px, 100% - ${min + 1}px)` }}
-      className="flex min-h-0 flex-1 flex-col"
-    >
-      {children}
-    </div>
-  );
-  return (
-    <div ref={box} className="flex min-h-0 flex-1">
-      {side === "start" ? first : rest}
+  const parts = [
+    pane && (
       <div
+        key="pane"
+        ref={paneBox}
+        style={{ flex: `0 1 ${wanted}px`, minWidth: min }}
+        className="flex min-h-0 flex-col"
+      >
+        {pane}
+      </div>
+    ),
+    pane && (
+      <div
+        key="divider"
         role="separator"
         tabIndex={0}
         aria-label={label}
@@ -90,7 +87,7 @@ export function SplitPane({
         aria-valuenow={wanted}
         onKeyDown={onKeyDown}
         onDoubleClick={() => resize(defaultWidth)}
-        onPointerDown={(event: PointerEvent<HTMLDivElement>) => {
+        onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
           drag.current = { x: event.clientX, width: shownWidth() };
@@ -107,7 +104,18 @@ export function SplitPane({
           dragging ? "bg-accent" : "bg-line hover:bg-accent-line",
         )}
       />
-      {side === "start" ? rest : first}
+    ),
+    <div
+      key="rest"
+      style={{ minWidth: `min(${restMin}px, 100% - ${pane ? min + 1 : 0}px)` }}
+      className="flex min-h-0 flex-1 flex-col"
+    >
+      {children}
+    </div>,
+  ];
+  return (
+    <div ref={box} className="flex min-h-0 flex-1">
+      {side === "start" ? parts : parts.toReversed()}
     </div>
   );
 }

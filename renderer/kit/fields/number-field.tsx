@@ -85,7 +85,9 @@ export function NumberField({
     onEnd: (dragged) => {
       setScrubbed(undefined);
       if (dragged && !live) report(drag.current.last);
-      if (!dragged) scrub.ref.current?.select();
+      if (dragged) return;
+      scrub.ref.current?.focus();
+      scrub.ref.current?.select();
     },
   });
 

@@ -508,7 +508,7 @@ function Forms() {
               variant="ghost"
               value="1"
               onChange={() => {}}
-              options={[{ value: "1", label: "1×" }]}
+              options={Array.from({ length: 40 }, (_, speed) => ({ value: `${speed}`, label: `${speed}×` }))}
             />
           </Line>
           <Checkbox label="Agree" checked={agreed} onChange={setAgreed}>

@@ -1,6 +1,7 @@
 import { createContext, use, useState, type ReactNode } from "react";
 import { api } from "../../api.ts";
 import { Dialog } from "../controls/dialog.tsx";
+import { Centered } from "../controls/spinner.tsx";
 import { monoClass } from "../fields/look.ts";
 import { MediaPreview } from "./media-preview.tsx";
 import type { PreviewKind } from "./preview-kind.ts";
@@ -36,7 +37,7 @@ export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
             className="h-[min(60vh,520px)] overflow-hidden rounded-lg border border-line bg-sunken"
           >
             {shown.kind === "component" ? (
-              playComponent?.(shown.path)
+              (playComponent?.(shown.path) ?? <Centered>Components can't be played here yet.</Centered>)
             ) : (
               <MediaPreview
                 src={shown.url ?? api.files.mediaUrl(shown.path)}
