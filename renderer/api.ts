@@ -9,3 +9,10 @@ declare global {
 
 /** How a page reaches the process, and the only way. Modules that hold it can be loaded without a page, too. */
 export const api: Api = globalThis.window?.api;
+
+/** The sentence that a failed request's handler gave, without what the way here may have put before it. */
+export const ipcErrorMessage = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(
+    /^Error invoking remote method '[^']*': (Error: )?/,
+    "",
+  );

@@ -30,3 +30,12 @@ export interface ReviewDiff {
   removed: number;
   hunks: ReviewHunk[];
 }
+
+/** The files whose changes are offered for review: what a video is made of, and the sources of components. */
+export const TRACKED: readonly RegExp[] = [
+  /^videos\/[^/]+\/(video|script|storyboard)\.json$/,
+  /^videos\/[^/]+\/brief\.md$/,
+  /^components\/.+\.(tsx|ts|jsx|js)$/,
+];
+
+export const isTracked = (path: string) => TRACKED.some((pattern) => pattern.test(path));

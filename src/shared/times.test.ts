@@ -6,6 +6,7 @@ import {
   formatSeconds,
   formatTimecode,
   parseDurationInput,
+  relativeTime,
   secondsToFrames,
 } from "./times.ts";
 
@@ -59,4 +60,14 @@ test("timecodes count frames, clips show hundredths", () => {
     "100:00:00",
   ]);
   expect(formatNodeDuration({ frames: 45, fps: 30 })).toBe("00:01.50");
+});
+
+test.each([
+  ["2025-03-10T12:00:20Z", "just now"],
+  ["2025-03-10T11:59:30Z", "1m ago"],
+  ["2025-03-10T11:00:20Z", "1h ago"],
+  ["2025-03-09T12:30:00Z", "1d ago"],
+  ["2025-02-09T00:00:00Z", "9 Feb 2025"],
+])("%s reads %s at noon of the 10th", (iso, text) => {
+  expect(relativeTime(iso, Date.parse("2025-03-10T12:00:00Z"))).toBe(text);
 });

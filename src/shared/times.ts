@@ -86,3 +86,16 @@ export function formatNodeDuration({ frames, fps }: { frames: number; fps: numbe
   const seconds = Math.floor(hundredths / 100);
   return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}.${twoDigits(hundredths % 100)}`;
 }
+
+const CALENDAR_DATE = new Intl.DateTimeFormat("en-AU", { day: "numeric", month: "short", year: "numeric" });
+
+/** How long ago something was: "5m ago", and its date after a month. Each unit rounds the one before. */
+export function relativeTime(iso: string, now = Date.now()): string {
+  const minutes = Math.round((now - Date.parse(iso)) / 60_000);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  const days = Math.round(hours / 24);
+  return days < 30 ? `${days}d ago` : CALENDAR_DATE.format(Date.parse(iso));
+}

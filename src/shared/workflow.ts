@@ -14,6 +14,9 @@ export const STAGE_IDS: readonly StageId[] = STAGES.map((stage) => stage.id);
 /** An id that is no stage is its own label. */
 export const stageLabel = (id: string): string => STAGES.find((stage) => stage.id === id)?.label ?? id;
 
+/** Null after the last one. */
+export const nextStage = (id: StageId): StageId | null => STAGE_IDS[STAGE_IDS.indexOf(id) + 1] ?? null;
+
 /** One line of a stage's checklist. What isn't required is recommended. */
 export interface StageCheck {
   label: string;

@@ -1,0 +1,18 @@
+/** The open workspace as its screens see it: its videos, the stages of the active one, and the records they edit. */
+export {
+  useSyncedRecord,
+  useWorkspace,
+  useWorkspaceChange,
+  useWorkspaceQuery,
+  WorkspaceProvider,
+} from "./context.tsx";
+export {
+  dropKind,
+  fileDropKind,
+  fileNameForPaste,
+  importDroppedMedia,
+  PASTE_LIMIT,
+  type DropKind,
+} from "./dropped-media.ts";
+export type { RecordFile, RecordState, SyncedRecord } from "./synced-record.ts";
+export { SUPPORT_TABS, tabLock, type EditorTab } from "./tabs.ts";
