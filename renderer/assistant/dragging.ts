@@ -1,0 +1,54 @@
+import { useState, type DragEvent } from "react";
+import type { ChatReference } from "../../src/shared/attachments.ts";
+
+export const REFERENCE_MIME = "application/x-ostrel-reference";
+
+/** Lets a drag carry a mention. Text that the source has set before stays: it may reorder a list by it. */
+export function startReferenceDrag({ dataTransfer }: DragEvent, reference: ChatReference): void {
+  dataTransfer.setData(REFERENCE_MIME, JSON.stringify(reference));
+  if (!dataTransfer.getData("text/plain")) dataTransfer.setData("text/plain", reference.label);
+  dataTransfer.effectAllowed = "copyMove";
+}
+
+/** Makes an element something that can be dragged into the chat, and mentioned there. */
+export const referenceDragProps = (reference: ChatReference) => ({
+  draggable: true,
+  onDragStart: (event: DragEvent) => startReferenceDrag(event, reference),
+});
+
+const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+interface FileDropOptions {
+  onFiles: (files: File[]) => void;
+  disabled?: boolean;
+}
+
+/**
+ * Takes files that are dragged in from outside, and leaves every other drag alone. The handlers see a drop before
+ * anything inside does, such as a text editor.
+ */
+export function useFileDrop({ onFiles, disabled = false }: FileDropOptions) {
+  /** Elements that the drag has entered and not left: it enters the next one before it leaves the last. */
+  const [depth, setDepth] = useState(0);
+  if (disabled) {
+    if (depth > 0) setDepth(0);
+    return { dragging: false, dropProps: {} };
+  }
+  const dropProps = {
+    onDragEnterCapture: (event: DragEvent) => carriesFiles(event) && setDepth((now) => now + 1),
+    onDragLeaveCapture: (event: DragEvent) => carriesFiles(event) && setDepth((now) => Math.max(0, now - 1)),
+    onDragOverCapture: (event: DragEvent) => {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+    },
+    onDropCapture: (event: DragEvent) => {
+      if (!carriesFiles(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      setDepth(0);
+      onFiles([...event.dataTransfer.files]);
+    },
+  };
+  return { dragging: depth > 0, dropProps };
+}

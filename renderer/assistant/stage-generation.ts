@@ -1,0 +1,74 @@
+import { useEffect, useSyncExternalStore } from "react";
+import { toast } from "../kit/index.ts";
+import { getActivity, requestAssistantMessage, subscribeActivity } from "./requests.ts";
+
+/** How long a request may wait before the stage gives up on it. */
+export const START_TIMEOUT_MS = 10_000;
+
+/**
+ * The stages that the assistant was asked to write and hasn't finished, by "<stage>:<slug>". Which request the
+ * assistant is at isn't known: it is the first time that it rests after having worked that ends them.
+ */
+interface Generation {
+  started: boolean;
+  timer?: ReturnType<typeof setTimeout>;
+}
+const generations = new Map<string, Generation>();
+const listeners = new Set<() => void>();
+const tell = () => {
+  for (const listener of [...listeners]) listener();
+};
+
+export const isGenerating = (key: string) => generations.has(key);
+
+export function endStageGeneration(key: string): void {
+  const generation = generations.get(key);
+  if (!generation) return;
+  clearTimeout(generation.timer);
+  generations.delete(key);
+  tell();
+}
+
+export function startStageGeneration(request: { key: string; text: string; procedure?: string }): void {
+  const { key, text, procedure } = request;
+  endStageGeneration(key);
+  generations.set(key, { started: false });
+  tell();
+  requestAssistantMessage({ text, procedure });
+}
+
+subscribeActivity(() => {
+  const activity = getActivity();
+  for (const [key, generation] of generations) {
+    if (activity === "running") generation.started = true;
+    if (activity === "idle" && generation.started) endStageGeneration(key);
+    else if (activity === "queued") generation.timer ??= setTimeout(() => giveUp(key), START_TIMEOUT_MS);
+    else {
+      clearTimeout(generation.timer);
+      generation.timer = undefined;
+    }
+  }
+});
+
+function giveUp(key: string): void {
+  if (generations.get(key)?.started) return;
+  endStageGeneration(key);
+  toast.error("The assistant didn't start. Check the assistant panel and try again.");
+}
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+};
+
+/** `done`: the stage has content. It is then never shown as being written. */
+export function useStageGeneration({ key, done }: { key: string; done: boolean }) {
+  const isOpen = useSyncExternalStore(subscribe, () => isGenerating(key));
+  useEffect(() => {
+    if (done) endStageGeneration(key);
+  }, [key, done]);
+  return {
+    active: isOpen && !done,
+    start: (text: string, procedure?: string) => startStageGeneration({ key, text, procedure }),
+  };
+}
