@@ -4,7 +4,7 @@ import { classes } from "./classes.ts";
 import { OWN_EVENTS } from "./events.ts";
 
 export interface TooltipProps {
-  /** Without any, there is no tooltip. */
+  /** Without any, there is no tooltip. It may come and go: the control stays the same element. */
   content: ReactNode;
   side?: "top" | "right" | "bottom" | "left";
   align?: "start" | "center" | "end";
@@ -22,11 +22,11 @@ export interface TooltipProps {
 export function Tooltip({ content, side = "top", align, held, stays, mono, children }: TooltipProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
-  if (content === undefined || content === null || content === "") return children;
+  const empty = content === undefined || content === null || content === "";
   // A menu that closes gives the focus back to its button, which is no reason to explain the button again.
   const change = (wanted: boolean) => setOpen(wanted && trigger.current!.matches(":hover, :focus-visible"));
   return (
-    <Control.Root open={open && !held} onOpenChange={change}>
+    <Control.Root open={open && !held && !empty} onOpenChange={change}>
       <Control.Trigger
         asChild
         ref={trigger}
