@@ -1,12 +1,6 @@
 import type { Desktop } from "../platform/contract.ts";
 import { registerProtocols } from "./protocols/index.ts";
-import {
-  cancelRender,
-  onRenderStatus,
-  processClipAudio,
-  renderInProgress,
-  startRendering,
-} from "./render/index.ts";
+import { cancelRender, processClipAudio, renderEnded, startRendering } from "./render/index.ts";
 import { openPublicPage, openService, registerDeepLinks } from "./service/index.ts";
 import { AskedFolders } from "./shell/asked-folders.ts";
 import { createMenuBuilder } from "./shell/menu.ts";
@@ -97,13 +91,11 @@ function keepMenuCurrent(shell: Shell): void {
 function prepareToQuit({ desktop: { app, windows }, workspaces }: Shell): void {
   app.onQuit(async () => {
     cancelRender();
-    await Promise.all([workspaces.saveWaitingEdits(windows.all()), tellParts(PARTS, "quit")]);
+    await Promise.all([workspaces.saveWaitingEdits(windows.all()), tellParts(PARTS, "quit"), renderEnded()]);
   });
   if (process.platform === "darwin") return;
-  // An export that still runs is finished first.
-  const quitWhenDone = () => {
-    if (windows.all().length === 0 && !renderInProgress()) void app.quit();
-  };
-  windows.onAllClosed(quitWhenDone);
-  onRenderStatus(quitWhenDone);
+  windows.onAllClosed(async () => {
+    await renderEnded(); // The person has closed the windows, not cancelled the export.
+    if (windows.all().length === 0) await app.quit();
+  });
 }

@@ -1,6 +1,6 @@
 /** From a timeline to an MP4 or a still. Programs that work on media start at `ffmpeg/`. */
 export { startRendering, type RenderDesktop } from "./desktop.ts";
-export { cancelRender, renderInProgress, renderVideo } from "./export/export.ts";
+export { cancelRender, renderEnded, renderInProgress, renderVideo } from "./export/export.ts";
 export { defaultExportName, describeErrors } from "./export/names.ts";
 export { onRenderStatus } from "./export/status.ts";
 export { processClipAudio } from "./sound/clip-audio.ts";

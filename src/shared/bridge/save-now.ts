@@ -16,6 +16,12 @@ export function onSaveNow(save: () => Promise<unknown> | undefined): () => void 
     const saving = save();
     if (saving) (event as CustomEvent<Promise<unknown>[]>).detail.push(saving);
   };
+  // Whoever closes the window leaves no time for asking, but what the page sends in this moment still arrives.
+  const leave = () => void save();
   addEventListener(SAVE_NOW_EVENT, listener);
-  return () => removeEventListener(SAVE_NOW_EVENT, listener);
+  addEventListener("pagehide", leave);
+  return () => {
+    removeEventListener(SAVE_NOW_EVENT, listener);
+    removeEventListener("pagehide", leave);
+  };
 }

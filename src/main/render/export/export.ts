@@ -19,9 +19,15 @@ import { ExportWork, type ExportJob } from "./work.ts";
 
 /** The one export that may run. */
 let running: AbortController | null = null;
+let ended: Promise<unknown> = Promise.resolve();
 
 export const renderInProgress = (): boolean => running !== null;
 export const cancelRender = (): void => running?.abort(new Error("Cancelled"));
+
+/** Settles once nothing is left of the exports so far: no window, no program, no temporary file. */
+export async function renderEnded(): Promise<void> {
+  await ended;
+}
 
 /**
  * Exports a video to an MP4. How it goes and how it ends is told by statuses, and the next export can start with the
@@ -29,6 +35,12 @@ export const cancelRender = (): void => running?.abort(new Error("Cancelled"));
  */
 export async function renderVideo(job: ExportJob): Promise<void> {
   if (running) throw new Error("A render is already running.");
+  const rendering = render(job);
+  ended = Promise.allSettled([ended, rendering]);
+  await rendering;
+}
+
+async function render(job: ExportJob): Promise<void> {
   const { signal } = (running = new AbortController());
   const cancelled = new Promise<never>((_, reject) =>
     signal.addEventListener("abort", () => reject(signal.reason)),
