@@ -89,9 +89,14 @@ export interface StudioChanges {
   overrides?: Record<string, Record<string, unknown>>;
   /** The edited timeline, when more than props changed. */
   timeline?: VideoManifest;
+  /** What was edited. Nothing is saved when the file has changed since in what the save would overwrite. */
+  base?: VideoManifest;
 }
 
-export type StudioSaveResult = { ok: true } | { ok: false; errors: string[] };
+export type StudioSaveResult =
+  | { ok: true }
+  /** `manifest` is what the file holds, when that is why nothing was saved. */
+  | { ok: false; errors: string[]; manifest?: VideoManifest };
 
 // ── Previews ────────────────────────────────────────────────────────────────────────────────────────────
 

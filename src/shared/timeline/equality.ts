@@ -1,4 +1,5 @@
 import { isSceneClip, type Clip, type Track, type VideoManifest } from "../schema/manifest.ts";
+import { listAllClips } from "../schema/placements.ts";
 import { propsText } from "./prop-overrides.ts";
 
 const sameItems = <T>(left: readonly T[], right: readonly T[], same: (a: T, b: T) => boolean) =>
@@ -49,3 +50,10 @@ export const studioManifestEqual = ({ left, right }: { left: VideoManifest; righ
     left.title === right.title &&
     timelineStructureEqual({ left, right }) &&
     tracksPropsEqual({ left: left.tracks, right: right.tracks }));
+
+/** Whether the clips, in their order, are drawn by the same component files. */
+export const componentPathsEqual = ({ left, right }: { left: VideoManifest; right: VideoManifest }) =>
+  left === right || sameItems(componentPaths(left), componentPaths(right), Object.is);
+
+const componentPaths = (manifest: VideoManifest) =>
+  listAllClips(manifest).map((clip) => (isSceneClip(clip) ? null : clip.component));

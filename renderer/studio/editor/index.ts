@@ -1,0 +1,3 @@
+/** The working copy of a video that the Video tab edits. */
+export { SYSTEM_CLOCK, type Clock } from "./clock.ts";
+export { StudioEditor, type EditorState, type SaveState, type StudioEditorOptions } from "./studio-editor.ts";
