@@ -57,6 +57,7 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   void appState.syncRecentDocuments();
   prepareToQuit(shell);
 
+  surviveFailures();
   const window = shell.windows.createAppWindow();
   markStartup("window:created");
   const shown = () => markStartup("window:ready-to-show");
@@ -66,6 +67,13 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   markStartup("renderer:loaded");
   await askedFolders.openFirst(window);
   startUpdater();
+}
+
+/** What goes wrong in one task mustn't take the windows along, with edits that nobody has saved. */
+function surviveFailures(): void {
+  for (const event of ["uncaughtException", "unhandledRejection"]) {
+    process.on(event, (error) => console.error("[unexpected]", error));
+  }
 }
 
 function createShell(desktop: Desktop): Shell {

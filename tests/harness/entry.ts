@@ -23,6 +23,7 @@ const desktop = await startDesktop({
   preload: readFileSync(built("preload.js"), "utf8"),
   tests: {
     headless: true,
+    engineSwitches: ["--screen-info={1600x1000}"],
     openedOutside: (outside) => tell({ outside }),
     answerDialog(kind, asked) {
       const { parent: _window, ...options } = asked as AskedDialog["options"];

@@ -10,7 +10,7 @@
  *     await page.getByRole("heading", { name: "Trip" }).waitFor();
  *   });
  *
- * At its end the app is quit and must leave nothing behind: no process, no temporary file.
+ * At its end the app is quit, and must leave nothing behind: no process, no temporary file, no unexpected error.
  */
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
@@ -101,7 +101,7 @@ export class Ostrel implements AsyncDisposable {
     this.#process = undefined;
     await (await this.#browser?.catch(() => undefined))?.close();
     this.#browser = undefined;
-    await this.#expectNothingLeft();
+    this.#expectCleanEnd();
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -229,7 +229,9 @@ export class Ostrel implements AsyncDisposable {
     return chromium.connectOverCDP(address);
   }
 
-  async #expectNothingLeft(): Promise<void> {
+  #expectCleanEnd(): void {
+    const failure = this.output.indexOf("[unexpected]");
+    if (failure >= 0) throw new Error(`Something failed in the app:\n${this.output.slice(failure)}`);
     const temporary = fs.readdirSync(path.join(this.#place, "tmp"));
     if (temporary.length > 0) throw new Error(`The app has left temporary files: ${temporary.join(", ")}`);
     const processes = processesOf(this.home);

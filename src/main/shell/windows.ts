@@ -53,6 +53,7 @@ export class AppWindows {
   open(options: WindowOptions): AppWindow {
     const background = BACKGROUNDS[this.#isDarkTheme() ? "dark" : "light"];
     const window = this.#desktop.windows.open({ background, ...options });
+    window.on("page-gone", () => window.reload());
     window.onLink((url) => {
       if (!url.startsWith("https://")) return;
       this.#desktop.outside.openUrl(url).catch((error) => console.error("[windows] link", error));

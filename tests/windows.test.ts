@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
+
+test("menu commands act on main windows only, and wait for a new one to listen", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const first = await app.window();
+  await app.choose("Help", "About Ostrel");
+  const about = await app.window("about");
+  await app.choose("Help", "About Ostrel");
+  await first.close({ runBeforeUnload: true });
+  await expect.poll(() => app.windows()).toEqual([about]);
+
+  await app.choose("File", "Settings…");
+  const second = await app.window();
+  await expect.poll(() => second.evaluate(() => window.heard)).toContainEqual(["onOpenSettings", undefined]);
+  expect(await about.evaluate(() => window.heard)).toEqual([]);
+});
+
+test("a window has the size of what it shows, unless the person has sized it since", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const page = await app.window();
+  const place = () => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
+  await page.evaluate((root) => window.api.workspace.open(root), app.folder("One"));
+  await expect.poll(place).toEqual([60, 30, 1480, 940]);
+  const engine = await page.context().newCDPSession(page);
+  const { windowId } = await engine.send("Browser.getWindowForTarget");
+  await engine.send("Browser.setWindowBounds", { windowId, bounds: { width: 1000, height: 700 } });
+  await page.evaluate((root) => window.api.workspace.open(root), app.folder("Two"));
+  await page.evaluate(() => window.api.app.setLayout("restore"));
+  expect((await place()).slice(2)).toEqual([1000, 700]);
+  await page.evaluate(() => window.api.workspace.close());
+  await expect.poll(place).toEqual([320, 180, 960, 640]);
+});
