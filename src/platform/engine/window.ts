@@ -7,8 +7,10 @@ import { WindowFrame } from "./window-frame.ts";
 
 type WindowEvent = Parameters<AppWindow["on"]>[0];
 
-/** A page that doesn't close by itself is ended after this long. */
-const PAGE_CLOSE_MS = 1500;
+/** A page that doesn't answer for so long when it is to close hangs. */
+const PAGE_ANSWER_MS = 1000;
+/** How long it may then take to say goodbye. */
+const PAGE_CLOSE_MS = 1000;
 /** How long the last requests of a page that has gone may still take. */
 const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */
@@ -279,10 +281,15 @@ export class EngineWindow implements AppWindow {
 
   async #closePage({ session, targetId, browser }: OpenedPage): Promise<void> {
     const end = () => browser.send("Target.closeTarget", { targetId }).catch(() => {});
-    // What hangs can only be crashed, and what has crashed only be ended.
-    const hung = setTimeout(() => void session.send("Page.crash").catch(() => {}), PAGE_CLOSE_MS);
+    // What hangs can only be crashed, and what has crashed only be ended. Merely closed, it would hang on unseen,
+    // together with the next window that the engine gives to its process.
     session.on("Inspector.targetCrashed", end);
+    const crash = () => void session.send("Page.crash").catch(() => {});
+    let hung = setTimeout(crash, PAGE_ANSWER_MS);
     void this.#ended.promise.then(() => clearTimeout(hung));
+    await session.send("Runtime.evaluate", { expression: "0" }).catch(end);
+    clearTimeout(hung);
+    hung = setTimeout(crash, PAGE_CLOSE_MS);
     // Refused while one document takes over from another.
     await session.send("Page.close").catch(end);
   }
