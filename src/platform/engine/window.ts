@@ -51,6 +51,7 @@ export class EngineWindow implements AppWindow {
   #url = "";
   #title: string;
   #focused = false;
+  #crashed = false;
   #blurTimer: NodeJS.Timeout | undefined;
   #closing = false;
   #closed = false;
@@ -205,6 +206,7 @@ export class EngineWindow implements AppWindow {
   #listen(session: Session): void {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
+      this.#crashed = false;
       this.#url = this.#isOwn(frame.url) ? frame.url + (frame.urlFragment ?? "") : "";
       this.#expectLoad();
     });
@@ -226,6 +228,7 @@ export class EngineWindow implements AppWindow {
     });
     session.on("Page.windowOpen", ({ url }) => this.#hear({ kind: "link", url }));
     session.on("Inspector.targetCrashed", () => {
+      this.#crashed = true;
       this.#url = "";
       if (!this.#closing) this.#emit("page-gone");
     });
@@ -284,10 +287,11 @@ export class EngineWindow implements AppWindow {
     // What hangs can only be crashed, and what has crashed only be ended. Merely closed, it would hang on unseen,
     // together with the next window that the engine gives to its process.
     session.on("Inspector.targetCrashed", end);
+    if (this.#crashed) return void end();
     const crash = () => void session.send("Page.crash").catch(() => {});
     let hung = setTimeout(crash, PAGE_ANSWER_MS);
     void this.#ended.promise.then(() => clearTimeout(hung));
-    await session.send("Runtime.evaluate", { expression: "0" }).catch(end);
+    await session.send("Runtime.evaluate", { expression: "0" });
     clearTimeout(hung);
     hung = setTimeout(crash, PAGE_CLOSE_MS);
     // Refused while one document takes over from another.
