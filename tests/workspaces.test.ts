@@ -85,6 +85,38 @@ test("a folder that is open elsewhere brings its window to the front", async () 
   expect(infos.filter(Boolean)).toHaveLength(1);
 });
 
+test("a page hears of files that change, and its preview of components", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  const page = await app.window();
+  const folder = app.folder("Films");
+  await open(page, folder);
+  const snapshot = await page.evaluate(async () => {
+    await window.api.videos.create({ title: "Demo", description: "A trial" });
+    const file = "videos/demo/video.json";
+    const video = JSON.parse(await window.api.files.read(file));
+    const clip = {
+      id: "card",
+      title: "Card",
+      type: "component",
+      component: "../../components/TitleCard.tsx",
+    };
+    video.tracks[0].clips = [{ ...clip, props: {}, durationInFrames: 90, gapBeforeFrames: 0 }];
+    await window.api.files.write(file, JSON.stringify(video));
+    return window.api.studio.open("demo");
+  });
+  expect(snapshot.modules).toMatchObject([{ id: "components/TitleCard.tsx", code: expect.any(String) }]);
+
+  fs.writeFileSync(path.join(folder, "components/TitleCard.tsx"), "export default () => nothing(");
+  const heard = () => page.evaluate(() => window.heard);
+  await expect.poll(heard).toContainEqual(["onChanged", expect.objectContaining({ source: "watcher" })]);
+  await expect
+    .poll(heard)
+    .toContainEqual([
+      "onUpdate",
+      expect.objectContaining({ modules: [expect.objectContaining({ code: null })] }),
+    ]);
+});
+
 test("what pages ask for", async () => {
   await using app = await startOstrel({ pages: PLAIN_PAGE });
   const page = await app.window();
