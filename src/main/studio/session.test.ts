@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import vm from "node:vm";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type StudioSnapshot, type StudioUpdate, componentScriptName } from "../../shared/studio.ts";
@@ -242,4 +243,19 @@ test("gives a window the video that was asked for last", async () => {
   expect(await diagnosticsFor(workspace, "demo")).toEqual({ live: false, diagnostics: [] });
   await closeStudioSession(1);
   expect(pushed).toEqual([]);
+});
+
+test("never tells a page that saved what was read before, and always what is read next", async () => {
+  await open();
+  const told = await after(async () => {
+    write("videos/demo/video.json", video("ink", "Badge"));
+    session.onFilesChanged(["videos/demo/video.json"]);
+    await nextTurn(); // Read, and still compiling.
+    session.onPageAhead();
+  });
+  const changes = told.filter(({ modules, clips }) => modules ?? clips);
+  expect(changes.map(({ clips }) => clips ?? "only what was compiled")).toEqual([
+    "only what was compiled",
+    2,
+  ]);
 });

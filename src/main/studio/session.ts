@@ -40,6 +40,10 @@ export class StudioSession {
 
   /** The last valid one. It stays while the file is broken. */
   #manifest: VideoManifest | null = null;
+  /** The page knows a later one. */
+  #isOutdated = false;
+  /** The manifest that the page has from here, as text; empty when it has a later one. */
+  #sentManifest = "";
   #manifestErrors: string[] = [];
   #componentMap: Record<string, ModuleId> = {};
   /** What went wrong on the stage, by id, and the last change that couldn't be applied. */
@@ -72,6 +76,7 @@ export class StudioSession {
       this.#sentBackgrounds = stableJson(this.#fileBackgrounds());
       this.#loadManifest();
       await this.#syncModules();
+      this.#sentManifest = JSON.stringify(this.#manifest);
       return this.#snapshot();
     });
   }
@@ -103,6 +108,15 @@ export class StudioSession {
       }
       if (compiles && --this.#compiling === 0) this.#send({ processing: null });
     });
+  }
+
+  /**
+   * The page has saved the video, or seen the file's manifest while trying to. It isn't told any more of what was
+   * read before, and always of what is read next: someone may have put the file back meanwhile.
+   */
+  onPageAhead(): void {
+    this.#isOutdated = true;
+    this.#sentManifest = "";
   }
 
   /** Problems of the manifest, then of each component as it compiles, then those that showed on the stage. */
@@ -162,8 +176,16 @@ export class StudioSession {
     };
   }
 
-  #send(changes: Omit<StudioUpdate, "video" | "diagnostics"> = {}): void {
-    if (!this.#disposed) this.#push({ video: this.video, ...changes, diagnostics: this.diagnostics() });
+  #send({ manifest, ...changes }: Omit<StudioUpdate, "video" | "diagnostics"> = {}): void {
+    if (this.#disposed) return;
+    const isNews = manifest && !this.#isOutdated;
+    if (isNews) this.#sentManifest = JSON.stringify(manifest);
+    this.#push({
+      video: this.video,
+      ...(isNews && { manifest }),
+      ...changes,
+      diagnostics: this.diagnostics(),
+    });
   }
 
   async #applyChange(changed: ReadonlySet<string>): Promise<void> {
@@ -171,9 +193,8 @@ export class StudioSession {
     const modules: CompiledModule[] = [];
 
     if (isAmong(this.#manifestPath, changed)) {
-      const before = JSON.stringify(this.#manifest);
       if (this.#loadManifest()) {
-        if (JSON.stringify(this.#manifest) !== before) {
+        if (JSON.stringify(this.#manifest) !== this.#sentManifest) {
           update.manifest = this.#manifest;
           update.componentMap = this.#componentMap;
         }
@@ -215,6 +236,7 @@ export class StudioSession {
 
   /** False when the file isn't valid: then its errors are noted, and all else stays as it was. */
   #loadManifest(): boolean {
+    this.#isOutdated = false;
     const file = path.join(this.workspace.root, this.#manifestPath);
     const read = readManifestFile(file);
     const checked = read.ok ? checkManifest(read.raw, { allowEmpty: true }) : read;

@@ -28,6 +28,8 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<Answered> => ({
     const manifestPath = path.join(workspace.videoDir(slug), "video.json");
     const result = saveStudioChangesToManifestFile({ ...changes, manifestPath });
     if (result.ok) workspace.db.resolveReview(`videos/${slug}/video.json`);
+    const session = studioSessionForWindow(request.window.id);
+    if (session?.video === slug && (result.ok || result.manifest)) session.onPageAhead();
     return result;
   },
 

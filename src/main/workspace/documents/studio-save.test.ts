@@ -168,3 +168,49 @@ it.each(refused)("refuses %s and writes nothing", (_, attempt, errors) => {
   expect(attempt()).toEqual({ ok: false, errors });
   expect(fs.readFileSync(manifestPath, "utf8")).not.toContain("\n");
 });
+
+type File = { title: string; uiState: object; tracks: { clips: Record<string, unknown>[] }[] };
+const changedMeanwhile: [string, (file: File) => unknown, string][] = [
+  ["nothing", () => {}, "props, move, delete"],
+  ["the view", (file) => (file.uiState = {}), "props, move, delete"],
+  ["the props of a", (file) => (file.tracks[0]!.clips[0]!.props = {}), "move, delete"],
+  ["the props of b", (file) => (file.tracks[0]!.clips[1]!.props = { n: 7 }), "props, move"],
+  ["a component", (file) => (file.tracks[0]!.clips[1]!.component = "other.tsx"), "props"],
+  ["a length", (file) => (file.tracks[0]!.clips[1]!.durationInFrames = 31), "props"],
+  ["the title", (file) => (file.title = "Other"), "props"],
+  ["which clips there are", (file) => file.tracks[0]!.clips.shift(), ""],
+];
+it.each(changedMeanwhile)("replaces nothing that others have changed: %s", (_, change, saved) => {
+  const base = structuredClone(timeline);
+  const moved = structuredClone(timeline);
+  moved.tracks[0]!.clips[0]!.gapBeforeFrames = 5;
+  const without = structuredClone(timeline);
+  without.tracks[0]!.clips.pop();
+  const edits = {
+    props: { overrides: { a: { n: 3 } } },
+    move: { timeline: moved },
+    delete: { timeline: without },
+  };
+
+  const file = structuredClone(stored) as unknown as File;
+  change(file);
+  const text = JSON.stringify(file);
+  const done = Object.entries(edits).filter(([, changes]) => {
+    fs.writeFileSync(manifestPath, text);
+    const result = saveStudioChangesToManifestFile({ manifestPath, base, ...changes });
+    if (result.ok) return true;
+    expect(result.manifest).toEqual(parseVideoManifest(file));
+    expect(fs.readFileSync(manifestPath, "utf8")).toBe(text);
+  });
+  expect(done.map(([name]) => name).join(", ")).toBe(saved);
+});
+
+it("keeps a video that can be shown from becoming one that can't", () => {
+  const scene = timeline.tracks[1]!.clips[0]!;
+  scene.durationInFrames = 31;
+  expect(save(timeline)).toEqual({
+    ok: false,
+    errors: [expect.stringContaining("exceeds intrinsic length 30")],
+  });
+  expect(read()).toEqual(JSON.parse(JSON.stringify(stored)));
+});

@@ -5,6 +5,7 @@
  */
 import fs from "node:fs";
 import {
+  checkManifest,
   isSceneClip,
   issueLine,
   listAllClips,
@@ -15,6 +16,7 @@ import {
 } from "../../../shared/schema/index.ts";
 import type { Clip, Track, VideoManifest } from "../../../shared/schema/index.ts";
 import type { StudioChanges, StudioSaveResult } from "../../../shared/studio.ts";
+import { componentPathsEqual, propsText, timelineStructureEqual } from "../../../shared/timeline/index.ts";
 import { writeFile } from "../write-file.ts";
 import { asPlainObject } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
@@ -29,20 +31,47 @@ class Refused extends Error {
   }
 }
 
+/** Others have changed the file since. */
+const CHANGED = "The video has changed meanwhile.";
+
 export function saveStudioChangesToManifestFile({
   manifestPath,
   timeline,
   overrides = {},
+  base,
 }: { manifestPath: string } & StudioChanges): StudioSaveResult {
   if (!timeline && Object.keys(overrides).length === 0) return { ok: false, errors: ["No changes to save"] };
-  if (!timeline) return saveScenePropsToManifestFile({ manifestPath, overrides });
   try {
+    const manifest = base && parseOrRefuse(readStored(manifestPath));
+    if (manifest && isOverwriting({ base, timeline, overrides }, manifest)) {
+      return { ok: false, errors: [CHANGED], manifest };
+    }
+    if (!timeline) return saveScenePropsToManifestFile({ manifestPath, overrides });
     saveTimeline(manifestPath, timeline, overrides);
     return { ok: true };
   } catch (error) {
     return { ok: false, errors: error instanceof Refused ? error.errors : [(error as Error).message] };
   }
 }
+
+/** Whether the changes would replace something that isn't any more as it was when it was edited. */
+function isOverwriting(
+  { base, timeline, overrides }: { base: VideoManifest; timeline?: VideoManifest; overrides: Json },
+  file: VideoManifest,
+): boolean {
+  const before = clipsById(base);
+  const now = clipsById(file);
+  const kept = timeline ? clipsById(timeline) : before;
+  const replaced = [...Object.keys(overrides), ...before.keys().filter((id) => !kept.has(id))];
+  const isSame = (id: string) =>
+    before.has(id) === now.has(id) && propsText(before.get(id)) === propsText(now.get(id));
+  if (!replaced.every(isSame)) return true;
+  if (!timeline) return false;
+  const sides = { left: base, right: file };
+  return base.title !== file.title || !timelineStructureEqual(sides) || !componentPathsEqual(sides);
+}
+
+const clipsById = (manifest: VideoManifest) => new Map(listAllClips(manifest).map((clip) => [clip.id, clip]));
 
 /** Saves props alone. Throws when the file can't be written. */
 export function saveScenePropsToManifestFile({
@@ -97,8 +126,12 @@ function readStored(manifestPath: string): StoredManifest {
   return stored as StoredManifest;
 }
 
-function writeStored(manifestPath: string, manifest: StoredManifest): void {
+/** A video that can be shown stays one. */
+function replaceStored(manifestPath: string, stored: StoredManifest, changes: Json): void {
+  const manifest = { ...stored, ...changes };
   parseOrRefuse(manifest);
+  const check = checkManifest(manifest, { allowEmpty: true });
+  if (!check.ok && checkManifest(stored, { allowEmpty: true }).ok) throw new Refused(...check.errors);
   writeFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`);
 }
 
@@ -124,7 +157,7 @@ function saveProps(manifestPath: string, overrides: Record<string, unknown>): vo
   const tracks = stored.tracks.map((track) => withProps(track, props, found));
   const missing = [...props.keys()].filter((id) => !found.has(id));
   if (missing.length > 0) throw new Refused(...missing.map(unknownClip));
-  writeStored(manifestPath, { ...stored, tracks });
+  replaceStored(manifestPath, stored, { tracks });
 }
 
 function withProps(value: unknown, overrides: Overrides, found: Set<string>): unknown {
@@ -166,7 +199,7 @@ function saveTimeline(manifestPath: string, edited: VideoManifest, overrides: Re
   const ids = new Set(listAllClips(timeline).map((clip) => clip.id));
   const unknown = [...props.keys()].find((id) => !ids.has(id));
   if (unknown !== undefined) throw new Refused(unknownClip(unknown));
-  writeStored(manifestPath, { ...stored, title: timeline.title, tracks });
+  replaceStored(manifestPath, stored, { title: timeline.title, tracks });
 }
 
 interface Merge {
