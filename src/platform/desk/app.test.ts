@@ -101,7 +101,7 @@ describe("single instance", () => {
     first.child.kill("SIGTERM");
     const second = start();
     expect(await second.firstLine()).toBe("running");
-    expect(first.child.exitCode).toBe(0);
+    expect(await first.ended).toEqual([0, null]);
     expect(first.lines.some(([what]) => what === "start")).toBe(false);
   });
 });

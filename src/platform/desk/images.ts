@@ -8,7 +8,8 @@ export function createImages(): Images {
   return {
     async decode(source, scale) {
       const picture = sharp(source).autoOrient().toColourspace("srgb").ensureAlpha();
-      if (scale) picture.resize({ ...scale, fit: "fill" });
+      // With one side given, the other follows.
+      if (scale) picture.resize({ ...scale, fit: scale.width && scale.height ? "fill" : "inside" });
       const { data, info } = await picture.raw({ depth: "uchar" }).toBuffer({ resolveWithObject: true });
       return { pixels: data, width: info.width, height: info.height };
     },

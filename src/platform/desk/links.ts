@@ -29,8 +29,11 @@ export async function registerLinks({ scheme, app, command }: LinkHandler): Prom
 }
 
 export function desktopEntry({ scheme, app, command }: LinkHandler): string {
-  // Quoted once as a command's argument, then once more as a text of the file.
-  const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`);
+  // Quoted once as a command's argument, then once more as a text of the file. Simple desktops read no quotes,
+  // so a plain path stays as it is.
+  const quoted = command.map((part) =>
+    /^[\w/.+-]+$/.test(part) ? part : `"${part.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`,
+  );
   return [
     "[Desktop Entry]",
     "Type=Application",

@@ -57,7 +57,9 @@ export class SingleInstance implements AsyncDisposable {
     this.#server = undefined;
     if (!server) return;
     const closed = new Promise((resolve) => server.close(resolve));
-    for (const socket of this.#sockets) socket.destroy();
+    // The start that made the app quit has reached it, so it still gets its answer.
+    await new Promise((resolve) => setImmediate(resolve));
+    for (const socket of this.#sockets) if (!socket.writableEnded) socket.destroy();
     await closed;
   }
 

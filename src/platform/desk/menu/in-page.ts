@@ -26,7 +26,9 @@ export function menuInPage(style: string): void {
   let items: PageItem[] = [];
   /** The chosen items from the bar down, by their index. All but the last are menus that are open. */
   let place: number[] = [];
-  let altAlone = false;
+  /** When Alt went down by itself. Held longer it belongs to something else, such as moving the window. */
+  let altSince = -Infinity;
+  const TAP_MS = 500;
 
   // ── Keys ────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -58,7 +60,8 @@ export function menuInPage(style: string): void {
 
   function onKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
-    altAlone = key === "Alt" && !ctrlKey && !metaKey && !shiftKey && !event.repeat;
+    if (!event.repeat)
+      altSince = key === "Alt" && !ctrlKey && !metaKey && !shiftKey ? event.timeStamp : -Infinity;
     if (event.isComposing || event.getModifierState("AltGraph")) return;
     if (key === "F10" && !ctrlKey && !metaKey && !shiftKey && !altKey) {
       take(event);
@@ -77,11 +80,11 @@ export function menuInPage(style: string): void {
   }
 
   function onKeyUp(event: KeyboardEvent): void {
-    if (event.key === "Alt" && altAlone && !mac) {
+    if (event.key === "Alt" && event.timeStamp - altSince < TAP_MS && !mac) {
       take(event);
       show(place.length ? [] : [0]);
     } else if (place.length) take(event);
-    altAlone = false;
+    altSince = -Infinity;
   }
 
   function steer(key: string): void {
@@ -243,16 +246,16 @@ export function menuInPage(style: string): void {
     };
     const hear = (name: string, act?: (path: number[] | undefined, event: Event) => void) =>
       element.addEventListener(name, (event) => {
-        event.preventDefault();
+        // Without a pointer's first event the mouse would have none of its own.
+        if (!name.startsWith("pointer")) event.preventDefault();
         event.stopPropagation();
         act?.(placeOf(event), event);
       });
-    for (const name of ["pointerdown", "pointerup", "mouseup", "mouseover", "contextmenu", "wheel"])
-      hear(name);
+    for (const name of ["pointerdown", "pointerup", "mouseup", "mouseover", "contextmenu"]) hear(name);
     hear("mousedown", (path, event) => {
       const onMenu = event.composedPath().some((it) => it instanceof Element && it.matches(".bar, .menu"));
       if (!onMenu) show([]);
-      else if (path?.length === 1) show(place.length === 1 && place[0] === path[0] ? [] : path);
+      else if (path?.length === 1) show(path);
     });
     hear("click", (path) => path && path.length > 1 && choose(path));
     hear("pointermove", (path) => {
@@ -271,9 +274,9 @@ export function menuInPage(style: string): void {
 
   window.addEventListener("keydown", onKeyDown, true);
   window.addEventListener("keyup", onKeyUp, true);
-  window.addEventListener("pointerdown", () => (altAlone = false), true);
+  window.addEventListener("pointerdown", () => (altSince = -Infinity), true);
   window.addEventListener("blur", (event) => {
-    altAlone = false;
+    altSince = -Infinity;
     if (event.target === window) show([]);
   });
   window.addEventListener("desk-menu", (event) => {

@@ -31,7 +31,7 @@ export function readKey(text: string, mac = process.platform === "darwin"): Pres
 export function showKey(text: string, mac = process.platform === "darwin"): string {
   const parts = text.split("+");
   const last = parts.pop()!;
-  const key = NAMED[last] ?? last.toUpperCase().replace(/^(F\d+)$/, "$1");
+  const key = NAMED[last] ?? (last.length === 1 ? last.toUpperCase() : last);
   const order = mac ? ["Ctrl", "Alt", "Shift", "Mod"] : ["Mod", "Ctrl", "Alt", "Shift"];
   const modifiers = order.filter((name) => parts.includes(name));
   if (mac) return modifiers.map((name) => MAC_SIGNS[name]).join("") + key;

@@ -1,0 +1,90 @@
+import { spawn } from "node:child_process";
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createDialogs } from "./index.ts";
+
+const dialogs = createDialogs({ app: { spawn: (program, args, options) => spawn(program, args, options!) } });
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "desk-dialogs-"));
+  vi.stubEnv("PATH", `${folder}:/usr/bin:/bin`);
+  vi.stubEnv("DISPLAY", ":77");
+  vi.stubEnv("XDG_CURRENT_DESKTOP", "");
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Stands in for the person at zenity: what it prints and its exit code, one pair for each dialog. */
+function person(...answers: [output: string, code: number, errors?: string][]) {
+  writeFileSync(join(folder, "answers.json"), JSON.stringify(answers));
+  writeFileSync(
+    join(folder, "zenity"),
+    `#!${process.execPath}
+    const fs = require("node:fs");
+    const args = process.argv.slice(2);
+    if (args[0] === "--version") { console.log("3.44.0"); process.exit(); }
+    const [[output, code, errors = ""], ...left] = JSON.parse(fs.readFileSync(${JSON.stringify(join(folder, "answers.json"))}));
+    fs.writeFileSync(${JSON.stringify(join(folder, "answers.json"))}, JSON.stringify(left));
+    fs.appendFileSync(${JSON.stringify(join(folder, "asked"))}, JSON.stringify(args) + "\\n");
+    process.stdout.write(output); process.stderr.write(errors); process.exitCode = code;`,
+  );
+  chmodSync(join(folder, "zenity"), 0o755);
+  return (): string[][] =>
+    readFileSync(join(folder, "asked"), "utf8")
+      .trim()
+      .split("\n")
+      .map((line) => JSON.parse(line));
+}
+
+describe.runIf(process.platform === "linux")("dialogs", () => {
+  const filters = [{ name: "MP4 video", extensions: ["mp4"] }];
+
+  test("saving adds the extension first, then asks before a file is replaced", async () => {
+    writeFileSync(join(folder, "trip.mp4"), "");
+    const asked = person([`${folder}/trip\n`, 0], ["", 1], [`${folder}/trip 2.MP4\n`, 0]);
+    expect(await dialogs.save({ filters })).toBe(join(folder, "trip 2.MP4"));
+    expect(asked().map((args) => args[0])).toEqual(["--file-selection", "--question", "--file-selection"]);
+    person([`${folder}/trip\n`, 0], ["", 0]);
+    expect(await dialogs.save({ filters })).toBe(join(folder, "trip.mp4"));
+  });
+
+  test("several files come back whole, and none when cancelled", async () => {
+    person(["/a/one two.mp4\u001f/a/three.mp4\n", 0], ["", 1]);
+    expect(await dialogs.open({ kind: "files", multiple: true, filters })).toEqual([
+      "/a/one two.mp4",
+      "/a/three.mp4",
+    ]);
+    expect(await dialogs.open({ kind: "folder" })).toBeNull();
+  });
+
+  test.each([
+    [["", 0], 0],
+    [["Release notes\n", 1], 1],
+    [["", 1], 2],
+  ] as const)("of three buttons %j is number %i", async (answer, button) => {
+    const asked = person([...answer]);
+    const options = {
+      kind: "question" as const,
+      message: "<b> & C:\\new",
+      buttons: ["Restart", "Release notes", "Later"],
+    };
+    expect(await dialogs.message(options)).toBe(button);
+    expect(asked()[0]).toContain("--text=<b>&lt;b&gt; &amp; C:\\\\new</b>");
+  });
+
+  test("a dialog that isn't shown is an error, not a cancelled one", async () => {
+    person(["", 1, "(zenity:1): Gtk-WARNING **: 10:00:00.000: cannot open display: :77\n"]);
+    await expect(dialogs.open({ kind: "folder" })).rejects.toThrow("couldn't be shown");
+    vi.stubEnv("PATH", join(folder, "nothing"));
+    await expect(dialogs.open({ kind: "folder" })).rejects.toThrow("install zenity");
+    vi.stubEnv("DISPLAY", "");
+    vi.stubEnv("WAYLAND_DISPLAY", "");
+    await expect(dialogs.open({ kind: "folder" })).rejects.toThrow("no display");
+  });
+});
