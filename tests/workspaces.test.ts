@@ -83,6 +83,14 @@ test("a folder that is open elsewhere brings its window to the front", async () 
 
   const infos = await Promise.all([open(first, folder), open(second!, link)]);
   expect(infos.filter(Boolean)).toHaveLength(1);
+
+  // A window that closes while its folder opens leaves nothing open: the database has put its journal away.
+  const other = app.folder("Other");
+  await second!.evaluate((root) => void window.api.workspace.open(root), other);
+  await second!.close({ runBeforeUnload: true });
+  await expect.poll(() => app.windows()).toHaveLength(1);
+  await expect.poll(() => fs.readdirSync(path.join(other, ".ostrel"))).not.toContain("project.db-wal");
+  expect(fs.readdirSync(path.join(other, ".ostrel"))).toContain("project.db");
 });
 
 test("a page hears of files that change, and its preview of components", async () => {
