@@ -34,11 +34,9 @@ export async function openDesktop(options: {
     "qx-stage",
     () => new Response("<!doctype html><title>Stage</title>", { headers: { "content-type": "text/html" } }),
   );
-  desktop.windows.setPermissionHandler(({ frameUrl, mediaTypes }) => {
-    return (
-      new URL(frameUrl).origin === desktop.windows.pageOrigin && mediaTypes.every((type) => type !== "other")
-    );
-  });
+  desktop.windows.setPermissionHandler(
+    ({ frameUrl }) => new URL(frameUrl).origin === desktop.windows.pageOrigin,
+  );
   return Object.assign(desktop, { folder });
 }
 

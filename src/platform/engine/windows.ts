@@ -62,6 +62,10 @@ export class EngineWindows implements Windows, AppPages, AsyncDisposable {
     return this.#options.transport.pageOrigin;
   }
 
+  prepare(): void {
+    this.#host.browser().catch(() => {}); // the window that needs it tries again, and tells
+  }
+
   open(options: WindowOptions): AppWindow {
     if (this.#disposed) throw new Error("The app is ending and opens no more windows.");
     const window = new EngineWindow(++this.#lastId, options, this.#host);
