@@ -1,4 +1,4 @@
-import type { Bounds, Screen, Windows } from "../contract.ts";
+import type { AppWindow, Bounds, Screen, Windows } from "../contract.ts";
 import type { AppPages } from "./app-pages.ts";
 
 interface Display {
@@ -7,33 +7,40 @@ interface Display {
   main: boolean;
 }
 
-/** Until the first page has told of the displays. */
+/** Until the first page has said where it is. */
 const UNKNOWN: Bounds = { x: 0, y: 0, width: 1280, height: 800 };
 
-/** The engine knows the displays; it is asked again when a page has loaded and when a window gets the keyboard. */
-export function createScreen(windows: Pick<Windows, "onOpened">, pages: Pick<AppPages, "sessionOf">): Screen {
+const PAGE_SCRIPT = `{
+  const tell = () => deskScreen(JSON.stringify({
+    x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight,
+  }));
+  screen.addEventListener?.("change", tell);
+  tell();
+}`;
+
+/**
+ * A page tells of its own display before it has loaded, so the first window can be laid out at once. The engine
+ * then names them all.
+ */
+export function createScreen(windows: Pick<Windows, "onOpened">, pages: AppPages): Screen {
   let displays: Display[] = [];
-  windows.onOpened((window) => {
-    const ask = async () => {
-      const answer = await pages
-        .sessionOf(window)
-        ?.send("Emulation.getScreenInfos")
-        .catch(() => undefined);
-      if (!answer?.screenInfos.length) return;
-      displays = answer.screenInfos.map((screen) => ({
-        bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-        workArea: {
-          x: screen.availLeft,
-          y: screen.availTop,
-          width: screen.availWidth,
-          height: screen.availHeight,
-        },
-        main: screen.isPrimary,
-      }));
-    };
-    window.on("loaded", () => void ask());
-    window.on("focus", () => void ask());
+  const ask = async (window: AppWindow) => {
+    const session = pages.sessionOf(window);
+    const answer = await session?.send("Emulation.getScreenInfos").catch(() => undefined);
+    if (!answer?.screenInfos.length) return;
+    displays = answer.screenInfos.map((it) => ({
+      bounds: { x: it.left, y: it.top, width: it.width, height: it.height },
+      workArea: { x: it.availLeft, y: it.availTop, width: it.availWidth, height: it.availHeight },
+      main: it.isPrimary,
+    }));
+  };
+  pages.addPageScript(PAGE_SCRIPT);
+  pages.onPageMessage("deskScreen", (window, payload) => {
+    const workArea: Bounds = JSON.parse(payload);
+    if (displays.length === 0) displays = [{ bounds: workArea, workArea, main: true }];
+    void ask(window);
   });
+  windows.onOpened((window) => window.on("focus", () => void ask(window)));
   return { workArea: (near) => bestDisplay(displays, near)?.workArea ?? UNKNOWN };
 }
 
