@@ -24,8 +24,7 @@ export async function openDesktop(options: {
   folder?: string;
   switches?: string[];
 }): Promise<TestDesktop> {
-  const folder = options.folder ?? (await mkdtemp(join(tmpdir(), "ostrel-desktop-")));
-  folders.add(folder);
+  const folder = options.folder ?? (await newFolder());
   const desktop = await startDesktop({
     ...(await desktopFiles(folder)),
     tests: { headless: options.headless, engineSwitches: options.switches },
@@ -54,6 +53,11 @@ export async function desktopFiles(folder: string): Promise<DesktopOptions> {
 }
 
 const folders = new Set<string>();
+export async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), "ostrel-desktop-"));
+  folders.add(folder);
+  return folder;
+}
 export async function removeFolders(): Promise<void> {
   for (const folder of folders) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 }
