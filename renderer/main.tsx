@@ -1,12 +1,16 @@
-import { AppLogo, Spinner } from "./kit/index.ts";
+import { lazy, Suspense } from "react";
+import { App } from "./app/app.tsx";
+import { viewFromHash, type Route } from "./app/route.ts";
+import { StartupScreen } from "./app/startup-screen.tsx";
+import { Centered } from "./kit/index.ts";
 import { showPage } from "./page.tsx";
 
-/** Until the account and the window's workspace are known. */
-const StartupScreen = () => (
-  <main className="grid h-full place-content-center justify-items-center gap-5 text-muted">
-    <AppLogo size={44} />
-    <Spinner />
-  </main>
-);
+const AboutWindow = lazy(async () => ({ default: (await import("./about/about-window.tsx")).AboutWindow }));
 
-showPage(<StartupScreen />);
+function screenFor(route: Route) {
+  if (route.view === "about") return <AboutWindow />;
+  if (route.view === "narration") return <Centered>Recording isn't ready yet.</Centered>;
+  return <App />;
+}
+
+showPage(<Suspense fallback={<StartupScreen />}>{screenFor(viewFromHash())}</Suspense>);

@@ -14,5 +14,6 @@ export {
   PASTE_LIMIT,
   type DropKind,
 } from "./dropped-media.ts";
+export { StageBar } from "./stage-bar.tsx";
 export type { RecordFile, RecordState, SyncedRecord } from "./synced-record.ts";
 export { SUPPORT_TABS, tabLock, type EditorTab } from "./tabs.ts";

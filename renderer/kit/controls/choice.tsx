@@ -77,11 +77,12 @@ export interface CheckboxProps {
   checked: boolean | "mixed";
   onChange: (checked: boolean) => void;
   disabled?: boolean;
+  autoFocus?: boolean;
   /** Shown after the box; a click on it counts too. */
   children?: ReactNode;
 }
 
-export function Checkbox({ label, checked, onChange, disabled, children }: CheckboxProps) {
+export function Checkbox({ label, checked, onChange, disabled, autoFocus, children }: CheckboxProps) {
   const box = (
     <CheckControl.Root
       {...INPUT_LIKE}
@@ -89,6 +90,7 @@ export function Checkbox({ label, checked, onChange, disabled, children }: Check
       checked={checked === "mixed" ? "indeterminate" : checked}
       onCheckedChange={(now) => onChange(now === true)}
       disabled={disabled}
+      autoFocus={autoFocus}
       className="grid size-4 shrink-0 place-items-center rounded-xs border border-line-strong bg-field text-on-accent transition-colors hover:border-faint disabled:opacity-45 data-[state=checked]:border-accent data-[state=checked]:bg-accent data-[state=indeterminate]:border-accent data-[state=indeterminate]:bg-accent"
     >
       <CheckControl.Indicator>

@@ -20,6 +20,8 @@ export interface DialogProps {
   height?: number;
   /** Can't be closed for the moment. */
   busy?: boolean;
+  /** Has no way out but its own buttons. */
+  required?: boolean;
   /** What gets the keyboard first: the first control, the dialog itself, or this element. */
   focus?: "first" | "dialog" | RefObject<HTMLElement | null>;
   /** Buttons at the end; the one that goes on comes last. */
@@ -38,6 +40,7 @@ export function Dialog({
   width = 480,
   height,
   busy,
+  required,
   focus = "first",
   footer,
   flush,
@@ -46,7 +49,7 @@ export function Dialog({
   const stay = (event: Event) => {
     const { target } = event;
     const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
-    if (busy || forField) event.preventDefault();
+    if (busy || required || forField) event.preventDefault();
   };
   const hadFocus = useRef(false);
   const giveFocus = (event: Event) => {
@@ -60,7 +63,7 @@ export function Dialog({
     if (hadFocus.current) giveFocusBack(event.target as HTMLElement);
   };
   return (
-    <Control.Root open={open} onOpenChange={(wanted) => !wanted && !busy && onClose()}>
+    <Control.Root open={open} onOpenChange={(wanted) => !wanted && !busy && !required && onClose()}>
       <Control.Portal>
         <Control.Overlay {...OWN_EVENTS} className="kit-fade fixed inset-0 z-40 bg-scrim" />
         <Control.Content
@@ -89,15 +92,17 @@ export function Dialog({
             </div>
           )}
           {footer && <footer className="flex items-center justify-end gap-2 px-6 pt-4 pb-5">{footer}</footer>}
-          <Control.Close asChild>
-            <IconButton
-              label="Close"
-              icon={<X />}
-              disabled={busy}
-              tooltip=""
-              className="absolute top-3.5 right-3.5 text-muted"
-            />
-          </Control.Close>
+          {!required && (
+            <Control.Close asChild>
+              <IconButton
+                label="Close"
+                icon={<X />}
+                disabled={busy}
+                tooltip=""
+                className="absolute top-3.5 right-3.5 text-muted"
+              />
+            </Control.Close>
+          )}
         </Control.Content>
       </Control.Portal>
     </Control.Root>

@@ -121,9 +121,10 @@ export interface MenuCheckProps extends EntryProps {
   onChange: (checked: boolean) => void;
   /** The menu stays open, for choosing several. */
   stay?: boolean;
+  tooltip?: string;
 }
 
-export function MenuCheck({ checked, onChange, disabled, stay, ...row }: MenuCheckProps) {
+export function MenuCheck({ checked, onChange, disabled, stay, tooltip, ...row }: MenuCheckProps) {
   const { CheckboxItem } = use(Kind);
   return (
     <CheckboxItem
@@ -131,6 +132,7 @@ export function MenuCheck({ checked, onChange, disabled, stay, ...row }: MenuChe
       disabled={disabled}
       onCheckedChange={onChange}
       onSelect={(event) => stay && event.preventDefault()}
+      title={tooltip}
       className={ROW}
     >
       <Tick />

@@ -49,6 +49,10 @@ export interface SegmentedFieldProps<Value extends string> {
   size?: "sm" | "md";
 }
 
+/** Room beside the words, which gives way before they do. */
+const ITEM_SPACE =
+  "before:shrink-1000 before:basis-(--space) before:content-[''] after:shrink-1000 after:basis-(--space) after:content-['']";
+
 export function SegmentedField<Value extends string>({
   value,
   options,
@@ -72,11 +76,12 @@ export function SegmentedField<Value extends string>({
             value={option.value}
             onClick={() => option.value === value && onChange(value)}
             className={classes(
-              "truncate rounded-sm font-medium text-muted transition-colors select-none not-disabled:hover:text-ink disabled:opacity-50 aria-checked:bg-raised dark:aria-checked:bg-line-strong aria-checked:text-ink aria-checked:shadow-low",
-              size === "sm" ? "h-5 px-2 text-2xs" : "h-7 px-3 text-xs",
+              ITEM_SPACE,
+              "flex min-w-0 items-center justify-center rounded-sm font-medium text-muted transition-colors select-none not-disabled:hover:text-ink disabled:opacity-50 aria-checked:bg-raised dark:aria-checked:bg-line-strong aria-checked:text-ink aria-checked:shadow-low",
+              size === "sm" ? "h-5 text-2xs [--space:8px]" : "h-7 text-xs [--space:12px]",
             )}
           >
-            {option.label}
+            <span className="truncate">{option.label}</span>
           </RadioGroup.Item>
         </Tooltip>
       ))}

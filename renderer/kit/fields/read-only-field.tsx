@@ -5,21 +5,26 @@ import { classes } from "../controls/classes.ts";
 import { Tooltip } from "../controls/tooltip.tsx";
 import { monoClass } from "./look.ts";
 
-/** How long a copy is confirmed. */
-const COPIED_MS = 1200;
-
 export interface ReadOnlyFieldProps {
   value: string;
   /** Adds a button that copies the value. */
   copy?: boolean;
   mono?: boolean;
+  /** Where it doesn't fit, a path loses its beginning: the file's name says more. */
+  path?: boolean;
 }
 
-export const ReadOnlyField = ({ value, copy, mono = true }: ReadOnlyFieldProps) => (
+export const ReadOnlyField = ({ value, copy, mono = true, path }: ReadOnlyFieldProps) => (
   <div className="flex h-6 w-full min-w-0 items-center gap-1">
     <Tooltip content={value} mono={mono}>
-      <span className={classes("min-w-0 flex-1 truncate text-xs text-ink select-text", mono && monoClass)}>
-        {value}
+      <span
+        dir={path ? "rtl" : undefined}
+        className={classes(
+          "min-w-0 flex-1 truncate text-left text-xs text-ink select-text",
+          mono && monoClass,
+        )}
+      >
+        <bdi dir="ltr">{value}</bdi>
       </span>
     </Tooltip>
     {copy && <CopyButton text={value} />}
@@ -30,10 +35,12 @@ export interface CopyButtonProps {
   text: string;
   /** The accessible name, and the tooltip until it has copied. */
   label?: string;
+  /** How long a copy is confirmed, in milliseconds. */
+  confirmMs?: number;
 }
 
 /** Copies a text and says so for a moment. */
-export function CopyButton({ text, label = "Copy" }: CopyButtonProps) {
+export function CopyButton({ text, label = "Copy", confirmMs = 1200 }: CopyButtonProps) {
   const [copied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
@@ -49,7 +56,7 @@ export function CopyButton({ text, label = "Copy" }: CopyButtonProps) {
     timer.current = setTimeout(() => {
       timer.current = undefined;
       setCopied(false);
-    }, COPIED_MS);
+    }, confirmMs);
   };
   return (
     <IconButton

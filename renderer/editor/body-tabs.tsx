@@ -1,0 +1,161 @@
+import { Boxes, Check, Images, Lock, SlidersHorizontal } from "lucide-react";
+import type { KeyboardEvent, ReactNode } from "react";
+import { STAGES } from "../../src/shared/workflow.ts";
+import { classes, Tooltip } from "../kit/index.ts";
+import { tabLock, useWorkspace, type EditorTab } from "../workspace/index.ts";
+import { EmptyWorkspace } from "./empty-workspace.tsx";
+import { UnreadyTab } from "./unready-tab.tsx";
+import { VideoSettingsTab } from "./video-settings-tab.tsx";
+
+const SUPPORT = [
+  { id: "components", label: "Components", icon: <Boxes size={16} /> },
+  { id: "assets", label: "Assets", icon: <Images size={16} /> },
+  { id: "settings", label: "Settings", icon: <SlidersHorizontal size={16} /> },
+] as const;
+
+/** The stages of a video in their order, then what supports them; below, the view of the chosen tab. */
+export function BodyTabs() {
+  const { tab: chosen, setTab, workflow } = useWorkspace();
+  const button = (id: EditorTab, current: boolean, content: ReactNode) => (
+    <TabButton
+      key={id}
+      id={id}
+      active={id === chosen}
+      lock={tabLock(id, workflow)}
+      current={current}
+      onSelect={() => setTab(id)}
+    >
+      {content}
+    </TabButton>
+  );
+  return (
+    <>
+      <div
+        role="tablist"
+        aria-label="Editor"
+        onKeyDown={moveFocus}
+        className="flex h-11 shrink-0 overflow-x-auto border-b border-line pr-6 pl-1.5 [scrollbar-width:none] [mask-image:linear-gradient(to_left,transparent,#000_24px)]"
+      >
+        {STAGES.map(({ id, label }, index) => {
+          const approved = !!workflow?.stages.find((stage) => stage.id === id)?.approvedAt;
+          const current = workflow?.current === id;
+          return button(
+            id,
+            current && !approved,
+            <>
+              <StepMarker index={index + 1} approved={approved} current={current} active={id === chosen} />
+              {label}
+            </>,
+          );
+        })}
+        <span aria-hidden className="mx-1.5 my-3 w-px shrink-0 bg-line" />
+        {SUPPORT.map(({ id, label, icon }) =>
+          button(
+            id,
+            false,
+            <>
+              {icon}
+              {label}
+            </>,
+          ),
+        )}
+      </div>
+      <div
+        role="tabpanel"
+        id="editor-body"
+        aria-labelledby={`tab-${chosen}`}
+        className="flex min-h-0 flex-1 flex-col"
+      >
+        <Body />
+      </div>
+    </>
+  );
+}
+
+function Body() {
+  const { tab, videos, loaded, activeVideo, arriving } = useWorkspace();
+  if (loaded && videos.length === 0 && tab !== "components" && tab !== "assets") return <EmptyWorkspace />;
+  if (tab === "components" || tab === "assets") return <UnreadyTab tab={tab} />;
+  // A moment later the video may open on another tab.
+  if (!activeVideo || arriving) return null;
+  if (tab === "settings") return <VideoSettingsTab key={activeVideo.slug} video={activeVideo} />;
+  return <UnreadyTab key={tab === "video" ? tab : `${tab}:${activeVideo.slug}`} tab={tab} />;
+}
+
+interface TabButtonProps {
+  id: EditorTab;
+  active: boolean;
+  /** Why it can't be chosen. */
+  lock: string | null;
+  /** The stage that the video is at, while it isn't approved. */
+  current: boolean;
+  onSelect: () => void;
+  children: ReactNode;
+}
+
+const TabButton = ({ id, active, lock, current, onSelect, children }: TabButtonProps) => (
+  <Tooltip content={lock} side="bottom">
+    <button
+      type="button"
+      role="tab"
+      id={`tab-${id}`}
+      aria-selected={active}
+      aria-controls="editor-body"
+      aria-disabled={lock !== null || undefined}
+      tabIndex={active ? 0 : -1}
+      onClick={lock === null ? onSelect : undefined}
+      className={classes(
+        "relative flex shrink-0 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors -outline-offset-4!",
+        active
+          ? "font-medium text-accent-ink after:absolute after:inset-x-2.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
+          : lock
+            ? "cursor-not-allowed text-muted opacity-55"
+            : current
+              ? "text-ink"
+              : "text-muted hover:text-ink",
+      )}
+    >
+      {children}
+      {lock && <Lock size={12} aria-hidden />}
+    </button>
+  </Tooltip>
+);
+
+interface StepMarkerProps {
+  /** From 1. */
+  index: number;
+  approved: boolean;
+  current: boolean;
+  active: boolean;
+}
+
+const StepMarker = ({ index, approved, current, active }: StepMarkerProps) => (
+  <span
+    className={classes(
+      "grid size-4.5 place-items-center rounded-full border font-mono text-[10px] leading-none",
+      approved
+        ? "border-accent bg-accent text-on-accent"
+        : current || active
+          ? "border-accent text-accent-ink"
+          : "border-line-strong",
+    )}
+  >
+    {approved ? <Check size={11} strokeWidth={3.5} aria-label="Approved" /> : index}
+  </span>
+);
+
+/** The keyboard reaches the chosen tab, and the others from there. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=tab]")];
+  const at = tabs.indexOf(event.target as HTMLElement);
+  const steps: Record<string, number> = {
+    ArrowLeft: at - 1,
+    ArrowRight: at + 1,
+    Home: 0,
+    End: tabs.length - 1,
+  };
+  const to = steps[event.key];
+  if (to === undefined) return;
+  event.preventDefault();
+  tabs.at(to % tabs.length)?.focus();
+}

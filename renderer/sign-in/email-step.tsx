@@ -1,0 +1,110 @@
+import { ArrowRight, Settings2 } from "lucide-react";
+import { useId, useState, type FormEvent } from "react";
+import { api, ipcErrorMessage } from "../api.ts";
+import { Button, FormField, Input, Spinner } from "../kit/index.ts";
+import { CreateAccountArt } from "./drawings.tsx";
+import { openLegalPage } from "./legal.ts";
+import { OnboardingError } from "./onboarding-error.tsx";
+import { SplitLayout, StepHeading, TextLink } from "./split-layout.tsx";
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+interface EmailStepProps {
+  email: string;
+  onEmailChange: (email: string) => void;
+  onCodeSent: () => void;
+  onHaveCode: () => void;
+  serviceUrl: string;
+  onOpenSettings: () => void;
+}
+
+export function EmailStep(props: EmailStepProps) {
+  const { email, onEmailChange, onCodeSent, onHaveCode, serviceUrl, onOpenSettings } = props;
+  const [fieldError, setFieldError] = useState<string>();
+  const [requestError, setRequestError] = useState<string>();
+  const [busy, setBusy] = useState(false);
+  const bannerId = useId();
+
+  const showErrors = ({ field, request }: { field?: string; request?: string }) => {
+    setFieldError(field);
+    setRequestError(request);
+  };
+  const send = async (event?: FormEvent) => {
+    event?.preventDefault();
+    if (busy) return;
+    if (!EMAIL.test(email.trim())) return showErrors({ field: "Enter a valid email address." });
+    setBusy(true);
+    showErrors({});
+    try {
+      await api.account.sendCode(email.trim());
+      onCodeSent();
+    } catch (error) {
+      showErrors({ request: ipcErrorMessage(error) });
+    } finally {
+      setBusy(false);
+    }
+  };
+  const enterCode = () => {
+    if (EMAIL.test(email.trim())) onHaveCode();
+    else showErrors({ field: "Enter the email the code was sent to first." });
+  };
+
+  return (
+    <SplitLayout
+      step={0}
+      drawing={<CreateAccountArt />}
+      footer={
+        <>
+          <p className="max-w-[46ch]">
+            After you verify, you'll be asked to agree to the{" "}
+            <TextLink onClick={() => openLegalPage("/terms")}>Terms</TextLink>,{" "}
+            <TextLink onClick={() => openLegalPage("/privacy")}>Privacy Policy</TextLink> and{" "}
+            <TextLink onClick={() => openLegalPage("/ai-usage")}>AI Usage Policy</TextLink>.
+          </p>
+          <Button
+            variant="ghost"
+            size="sm"
+            icon={<Settings2 />}
+            tooltip="Service settings"
+            onClick={onOpenSettings}
+            className="font-normal! text-muted!"
+          >
+            {hostOf(serviceUrl)}
+          </Button>
+        </>
+      }
+    >
+      <StepHeading title="Welcome to Ostrel">
+        Sign in or create an account with your email. We'll send you an 8-digit code, so there's no password
+        to remember.
+      </StepHeading>
+      <form noValidate onSubmit={send} className="flex flex-col gap-4">
+        <FormField label="Email" error={fieldError}>
+          <Input
+            type="email"
+            autoComplete="email"
+            placeholder="you@example.com"
+            autoFocus
+            value={email}
+            onChange={(event) => {
+              onEmailChange(event.target.value);
+              showErrors({});
+            }}
+            {...(requestError && { "aria-describedby": bannerId })}
+            className="h-11! text-md!"
+          />
+        </FormField>
+        {requestError && <OnboardingError id={bannerId} message={requestError} onRetry={send} busy={busy} />}
+        <Button type="submit" variant="solid" size="lg" disabled={busy} className="h-11!">
+          Continue
+          {busy ? <Spinner /> : <ArrowRight />}
+        </Button>
+      </form>
+      <p className="mt-5 text-base text-muted">
+        Already have a code? <TextLink onClick={enterCode}>Enter code</TextLink>
+      </p>
+    </SplitLayout>
+  );
+}
+
+const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).host : url);

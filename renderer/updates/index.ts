@@ -1,0 +1,2 @@
+export { UpdateNotifier } from "./notifier.ts";
+export { useUpdateStatus } from "./status.ts";
