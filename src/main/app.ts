@@ -26,11 +26,10 @@ import { appState, installWriteTracking } from "./workspace/index.ts";
 /** What the shell tells of the app's start and end, and of workspaces that open and close. */
 const PARTS: readonly AppPart[] = [];
 
-/** Runs the app on a desktop. A further start only hands its folder to the app that runs already, and ends. */
+/** Runs the app on a desktop, as its only instance. */
 export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {
   installWriteTracking();
   const { app } = desktop;
-  if (!(await app.takeSingleInstance())) return app.quit();
   markStartup("main:ready");
   appState.open(app.path("userData"), (roots) => desktop.recentDocuments.set(roots));
   openService(desktop).catch((error) => console.error("[account]", error));

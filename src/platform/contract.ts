@@ -78,6 +78,8 @@ export interface Bounds {
 export type Size = Pick<Bounds, "width" | "height">;
 
 export interface Windows {
+  /** Gets ready for the first window, while the app that will open it still loads. */
+  prepare(): void;
   open(options: WindowOptions): AppWindow;
   /** Open windows, in the order in which they were opened. */
   all(): AppWindow[];

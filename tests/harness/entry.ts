@@ -3,24 +3,18 @@
  * over the channel that Node opens between a process and the one that started it.
  */
 import "../../src/main/surroundings.ts";
-import { readFileSync } from "node:fs";
-import { fileURLToPath } from "node:url";
-import { startApp } from "../../src/main/app.ts";
+import { launch, prepareDesktop } from "../../src/main/launch.ts";
 import type { MenuItem } from "../../src/platform/contract.ts";
-import { startDesktop } from "../../src/platform/index.ts";
 import type { AppControls, AskedDialog, FromApp, StartOptions, ToApp } from "./messages.ts";
 
 const { pages }: StartOptions = JSON.parse(process.env.OSTREL_TEST ?? "{}");
-const built = (name: string) => fileURLToPath(new URL(`../../build/${name}`, import.meta.url));
 const tell = (message: FromApp) => process.send?.(message);
 
 const answers: ((answer: unknown) => void)[] = [];
 
-const desktop = await startDesktop({
-  name: "Ostrel",
+const desktop = await prepareDesktop({
   entry: import.meta.filename,
-  pages: pages ?? built("pages"),
-  preload: readFileSync(built("preload.js"), "utf8"),
+  ...(pages && { pages }),
   tests: {
     headless: true,
     engineSwitches: ["--screen-info={1600x1000}"],
@@ -61,4 +55,4 @@ process.on("message", (message: ToApp) => {
 // The test has gone, and with it everybody who could use this app.
 process.on("disconnect", () => void desktop.app.quit());
 
-await startApp(desktop, { stageRoot: built("stage") });
+await launch(desktop);
