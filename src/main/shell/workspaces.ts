@@ -108,10 +108,12 @@ export class OpenWorkspaces {
     await this.#inTurn(async () => {
       let target = this.windowForWorkspace(root);
       if (!target) {
+        const workspace = Workspace.open(root); // A broken one opens no window.
         const candidate = preferred && !preferred.closed ? preferred : this.#windows.mainWindow();
         target = candidate && !this.#open.has(candidate) ? candidate : this.#windows.createAppWindow();
-        await Promise.race([target.whenLoaded(), wait(PAGE_LOAD_MS, undefined, { ref: false })]);
-        await this.#openWorkspaceInWindow(target, Workspace.open(root));
+        const loaded = target.whenLoaded().catch(() => undefined);
+        await Promise.race([loaded, wait(PAGE_LOAD_MS, undefined, { ref: false })]);
+        await this.#openWorkspaceInWindow(target, workspace);
       }
       target.focus();
     });
