@@ -25,7 +25,7 @@ export class Accounts {
 
   /** A new one-time code; an earlier one no longer counts. */
   sendCode(email: string): string {
-    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    const code = String(randomInt(100_000_000)).padStart(8, "0");
     this.codes.set(email, code);
     return code;
   }

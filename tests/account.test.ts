@@ -1,22 +1,16 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { PLAIN_PAGE, startOstrel, type Ostrel } from "./harness/index.ts";
+import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
 
 const ADA = "ada@example.com";
 const status = (page: Page) => page.evaluate(() => window.api.account.status());
-
-async function signIn(app: Ostrel, page: Page): Promise<void> {
-  await page.evaluate((email) => window.api.account.sendCode(email), ADA);
-  const code = app.service.accounts.codeFor(ADA)!;
-  await page.evaluate(([email, code]) => window.api.account.verify(email!, code!), [ADA, code]);
-}
 
 test("a sign-in lasts over a restart, until the service ends it or the person does", async () => {
   await using app = await startOstrel({ pages: PLAIN_PAGE });
   let page = await app.window();
   expect(await status(page)).toMatchObject({ signedIn: false, serviceUrl: app.service.url });
-  await signIn(app, page);
-  const accepted = await page.evaluate(() => window.api.account.acceptTerms());
+  await app.signIn(ADA);
+  const accepted = await status(page);
   expect(accepted).toMatchObject({ signedIn: true, email: ADA, termsAccepted: true });
 
   await app.quit();
@@ -37,7 +31,7 @@ test("a sign-in lasts over a restart, until the service ends it or the person do
     ["onIssue", { code: "invalid_key", actions: ["sign_in"] }],
   ]);
 
-  await signIn(app, page);
+  await app.signIn(ADA);
   expect(await page.evaluate(() => window.api.account.signOut())).toMatchObject({ signedIn: false });
   await app.quit();
   await app.start();

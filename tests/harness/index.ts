@@ -136,6 +136,20 @@ export class Ostrel implements AsyncDisposable {
       .filter((page) => /^https?:/.test(page.url()));
   }
 
+  /** What the editor asks of everybody first; the terms are accepted too. */
+  async signIn(email = "ada@example.com"): Promise<void> {
+    const page = await this.window();
+    await page.evaluate((address) => window.api.account.sendCode(address), email);
+    const code = this.service.accounts.codeFor(email)!;
+    await page.evaluate(
+      async ([address, sent]) => {
+        await window.api.account.verify(address!, sent!);
+        await window.api.account.acceptTerms();
+      },
+      [email, code],
+    );
+  }
+
   // ── The person and the system ─────────────────────────────────────────────────────────────────────────
 
   /** Answers of the next dialogs: the chosen paths, the path to save to, or a button's index; null cancels. */
