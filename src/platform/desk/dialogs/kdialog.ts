@@ -50,4 +50,9 @@ const patterns = (filters: FileFilter[] = []) =>
     .join("|") || "*";
 
 const asText = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;").replaceAll("\n", "<br>");
+  text
+    .replaceAll("&", "&amp;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;")
+    .replaceAll("\n", "<br>")
+    .replaceAll("\\", "&#92;");

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AppWindow, Desktop } from "../../contract.ts";
 import type { EngineWindows } from "../../engine/windows.ts";
 import { startDesktop } from "../../index.ts";
@@ -51,6 +51,9 @@ beforeAll(async () => {
   desktop.menu.set(TEMPLATE);
   window = desktop.windows.open({ title: "Trial", size: { width: 800, height: 600 } });
   await window.whenLoaded();
+  // The page gets its menu a moment after it has loaded.
+  await vi.waitUntil(async () => (await press("F10"), (await shown()).length));
+  await press("Escape");
 });
 
 afterAll(async () => {
