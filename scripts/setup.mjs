@@ -41,7 +41,9 @@ function installPrograms() {
     "chromium-headless-shell", // exports
     "ffmpeg",
     "zenity", // dialogs
+    "x11-utils", // dialogs above their window
     "xdg-utils", // links and folders outside the app
+    "libglib2.0-bin", // the system's theme
     "xvfb", // windows in tests
     "fonts-liberation",
     "fonts-noto-core",
