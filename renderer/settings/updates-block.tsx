@@ -75,7 +75,7 @@ function NextStep({ status: { state, errorDuring } }: { status: UpdateStatus }) 
   );
 }
 
-export function statusLine(status: UpdateStatus): string {
+function statusLine(status: UpdateStatus): string {
   const { state, version, percent, error, supported, unsupportedReason } = status;
   if (!supported) return unsupportedReason || "Updates aren't available for this copy.";
   switch (state) {
