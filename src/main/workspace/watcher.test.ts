@@ -109,6 +109,16 @@ test("a folder that goes away and a system without watches are no errors", async
   expect(reports.at(-1)).toEqual(["seen.txt"]);
 });
 
+test("a folder that is opened through a link is watched", async () => {
+  write("real/a.txt");
+  const link = path.join(root, "link");
+  fs.symlinkSync(path.join(root, "real"), link);
+  watch = watchFolder(link, (paths) => reports.push(paths));
+  write("real/a.txt", "changed");
+  await nextReport();
+  expect(reports).toEqual([["a.txt"]]);
+});
+
 test("nothing is reported after closing", async () => {
   start();
   write("a.txt");

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { ChangeReport } from "./change-report.ts";
-import { IGNORED_DIRS } from "./paths.ts";
+import { IGNORED_DIRS, realPath } from "./paths.ts";
 
 export interface FolderWatch {
   close(): void;
@@ -17,7 +17,7 @@ export function watchFolder(root: string, onChange: (paths: string[]) => void): 
     if (!rel.split("/").some((segment) => IGNORED_DIRS.has(segment))) report.add(rel);
   };
   const recursive = process.platform === "darwin" || process.platform === "win32";
-  const watch = recursive ? watchTree(root, changed) : new FolderTree(root, changed);
+  const watch = recursive ? watchTree(root, changed) : new FolderTree(realPath(root), changed);
   return {
     close() {
       watch?.close();
@@ -43,7 +43,8 @@ const SLICE_MS = 50;
 
 /**
  * A watch for each folder of a tree. Linux has none for a whole tree, and the one that Node makes up for it
- * loses sight of a folder that was removed and made again. Links are not followed.
+ * loses sight of a folder that was removed and made again. Links inside the tree are not followed, and its
+ * root must not be one.
  */
 class FolderTree implements FolderWatch {
   private readonly root: string;
