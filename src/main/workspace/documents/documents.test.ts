@@ -234,6 +234,7 @@ describe("references", () => {
     for (const source of [
       "assets/images/concepts/other/x.png",
       "assets/images/concepts/demo/../other/x.png",
+      "../x.png",
     ]) {
       await expect(workspace.attachConcept({ slug: "demo", source })).rejects.toThrow(
         "not a concept for this video",

@@ -44,9 +44,9 @@ export async function attachConcept(
   { slug, source }: { slug: string; source: string },
 ): Promise<string> {
   const concepts = folderOf(workspace, "assets/images/concepts", slug);
-  const isConcept = source.replaceAll("\\", "/").startsWith(`assets/images/concepts/${slug}/`);
-  const file = resolveInside(workspace.root, source);
-  if (!isConcept || !file.startsWith(concepts + path.sep)) {
+  const rel = source.replaceAll("\\", "/");
+  const file = path.resolve(workspace.root, rel);
+  if (!rel.startsWith(`assets/images/concepts/${slug}/`) || !file.startsWith(concepts + path.sep)) {
     throw new Error("That image is not a concept for this video.");
   }
   if (!fs.existsSync(file)) throw new Error("That concept image is no longer available.");
