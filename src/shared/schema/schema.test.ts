@@ -34,6 +34,8 @@ const video = (...tracks: object[][]) => ({
   formats: [{ id: "16x9", aspectRatio: "16:9", width: 1920, height: 1080 }],
   tracks: tracks.map((clips, index) => ({ id: `t${index}`, clips })),
 });
+let endless = scene("s", 1, []);
+for (let depth = 0; depth < 5000; depth++) endless = scene("s", 1, [endless]);
 const errorsOf = (raw: unknown) => {
   const check = checkManifest(raw);
   return check.ok ? [] : check.errors;
@@ -122,6 +124,7 @@ describe("the check of a manifest", () => {
       ],
     ],
     ["a video without clips", video([]), ["At least one track must contain a clip"]],
+    ["scenes within scenes without end", video([endless]), [expect.stringMatching(/^\(root\): /)]],
   ];
   it.each(wrong)("names %s", (_, raw, errors) => expect(errorsOf(raw)).toEqual(errors));
 });

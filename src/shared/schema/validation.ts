@@ -63,17 +63,25 @@ export const NO_CLIP = "At least one track must contain a clip";
 
 export type ManifestCheck = { ok: true; manifest: VideoManifest } | { ok: false; errors: string[] };
 
-/**
- * Whether the content of a `video.json` can be shown. Each step answers alone: the later ones would only repeat
- * its problem. `allowEmpty` lets a video pass that has no clip yet; `missingFiles` adds what only the disk tells.
- */
-export function checkManifest(
-  raw: unknown,
-  {
-    allowEmpty = false,
-    missingFiles = () => [],
-  }: { allowEmpty?: boolean; missingFiles?: (manifest: VideoManifest) => string[] } = {},
-): ManifestCheck {
+interface CheckOptions {
+  /** Lets a video pass that has no clip yet. */
+  allowEmpty?: boolean;
+  /** Adds what only the disk tells. */
+  missingFiles?: (manifest: VideoManifest) => string[];
+}
+
+/** Whether the content of a `video.json` can be shown. Never throws, whatever it is. */
+export function checkManifest(raw: unknown, options: CheckOptions = {}): ManifestCheck {
+  try {
+    return check(raw, options);
+  } catch (error) {
+    // Scenes within scenes without end, for one.
+    return { ok: false, errors: [issueLine({ path: [], message: (error as Error).message })] };
+  }
+}
+
+/** Each step answers alone: the later ones would only repeat its problem. */
+function check(raw: unknown, { allowEmpty = false, missingFiles = () => [] }: CheckOptions): ManifestCheck {
   const parsed = videoManifestSchema.safeParse(raw);
   if (allowEmpty && parsed.success && listAllClips(parsed.data).length === 0) {
     return { ok: true, manifest: parsed.data };
