@@ -8,7 +8,7 @@ describe("reading a brief", () => {
     ["without details", "# Title \n\nBody\n", { title: "Title", body: "Body\n", details: defaults }],
     [
       "with Windows line breaks",
-      "---\r\ntone: dry\r\n---\r\n# T\r\nB",
+      "\uFEFF---\r\ntone: dry\r\n---\r\n# T\r\nB",
       { title: "T", details: { tone: "dry" } },
     ],
     ["with details that are no YAML", "---\n{\n---\n# T\nB", { title: "T", body: "B", details: defaults }],
@@ -37,7 +37,7 @@ it("reads back what it wrote, whatever the details hold", () => {
     audience: " 'quoted' ",
     tone: `${"long ".repeat(40)}\n\nyes`,
   };
-  const text = serializeBrief({ title: " A title ", details, body: "\nBody\n\n" });
+  const text = serializeBrief({ title: " A \n title ", details, body: "\nBody\n\n" });
   const brief = parseBrief(text);
   expect(brief).toEqual({ title: "A title", details, body: "Body\n" });
   expect(serializeBrief(brief)).toBe(text);

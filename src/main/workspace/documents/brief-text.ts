@@ -8,7 +8,8 @@ export const FRONT_MATTER = /^---\n([\s\S]*?)\n---\n?/;
 
 /** Never fails: what can't be read is left at its default. The title is empty when there is no heading for it. */
 export function parseBrief(text: string): Brief {
-  const plain = text.replaceAll("\r\n", "\n");
+  // Some editors on Windows mark a text's beginning with a character of its own.
+  const plain = text.replace(/^\uFEFF/, "").replaceAll("\r\n", "\n");
   const frontMatter = FRONT_MATTER.exec(plain);
   const details = frontMatter ? parseDetails(frontMatter[1]!) : { ...DEFAULT_DETAILS };
   return { details, ...parseTitle(plain.slice(frontMatter?.[0].length ?? 0).trimStart()) };
@@ -52,7 +53,9 @@ function asText(value: unknown): string {
 export function serializeBrief({ title, details, body }: Brief): string {
   const { targetLengthSeconds, platform, audience, tone } = details;
   const yaml = stringify({ targetLengthSeconds, platform, audience, tone }, { lineWidth: 0 });
-  return `---\n${yaml.trimEnd()}\n---\n\n# ${title.trim()}\n\n${body.trim()}\n`;
+  // What follows a line break would count as the body.
+  const heading = title.trim().replace(/\s*\n\s*/g, " ");
+  return `---\n${yaml.trimEnd()}\n---\n\n# ${heading}\n\n${body.trim()}\n`;
 }
 
 export const starterBriefBody = (description: string) => `## Summary
