@@ -51,7 +51,7 @@ export interface SegmentedFieldProps<Value extends string> {
 
 /** Room beside the words, which gives way before they do. */
 const ITEM_SPACE =
-  "before:shrink-1000 before:basis-(--space) before:content-[''] after:shrink-1000 after:basis-(--space) after:content-['']";
+  "before:shrink-1000 before:w-(--space) before:content-[''] after:shrink-1000 after:w-(--space) after:content-['']";
 
 export function SegmentedField<Value extends string>({
   value,

@@ -95,3 +95,8 @@ export const InspectorRow = ({ label, hint, children }: InspectorRowProps) => (
     <div className="flex min-w-0 items-center gap-1">{children}</div>
   </div>
 );
+
+/** A quiet sentence about what the section shows. */
+export const SectionNote = ({ children }: { children: ReactNode }) => (
+  <p className="text-2xs text-pretty text-muted not-first:mt-3">{children}</p>
+);

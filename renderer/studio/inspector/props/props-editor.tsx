@@ -1,0 +1,96 @@
+import { ChevronsDownUp, ChevronsUpDown, Plus } from "lucide-react";
+import { useState } from "react";
+import { IconButton, SegmentedField } from "../../../kit/index.ts";
+import { useStore } from "../../../store.ts";
+import { InspectorSection, SectionNote } from "../section.tsx";
+import { kindHints } from "./kinds.ts";
+import { addChild, isContainer, pathId, type Path, type Props } from "./paths.ts";
+import { PropRow, PropTree } from "./prop-row.tsx";
+import { RawEditor } from "./raw-editor.tsx";
+
+/** Containers this deep are open until the person closes them. */
+const OPEN_DEPTH = 2;
+
+export interface PropsEditorProps {
+  clipId: string;
+  props: Props;
+  /** Changes the props, from what they are by then. */
+  onChange: (change: (props: Props) => Props) => void;
+}
+
+/** What the clip gives its component: as a tree of fields, or as JSON. */
+export function PropsEditor({ clipId, props, onChange }: PropsEditorProps) {
+  const [mode, setMode] = useState<"visual" | "raw">("visual");
+  const [all, setAll] = useState<"open" | "closed">();
+  /** By path, where it differs from the rest. */
+  const [open, setOpen] = useState<Record<string, boolean>>({});
+  const [renaming, setRenaming] = useState<string | null>(null);
+  useStore(kindHints);
+
+  const setPathOpen = (path: Path, isOpen: boolean) => setOpen((now) => ({ ...now, [pathId(path)]: isOpen }));
+  const add = (path: Path) => {
+    const added = addChild(props, path).path;
+    onChange((now) => addChild(now, path).props);
+    if (path.length > 0) setPathOpen(path, true);
+    if (typeof added.at(-1) === "string") setRenaming(pathId(added));
+  };
+  const fields = Object.entries(props);
+  const hasContainers = fields.some(([, value]) => isContainer(value));
+  return (
+    <InspectorSection
+      id="props"
+      title="Props"
+      count={fields.length}
+      actions={
+        <>
+          {mode === "visual" && (
+            <IconButton label="Add field" size="sm" icon={<Plus />} onClick={() => add([])} />
+          )}
+          {mode === "visual" && hasContainers && (
+            <IconButton
+              label={all === "open" ? "Collapse all" : "Expand all"}
+              size="sm"
+              icon={all === "open" ? <ChevronsDownUp /> : <ChevronsUpDown />}
+              onClick={() => {
+                setOpen({});
+                setAll(all === "open" ? "closed" : "open");
+              }}
+            />
+          )}
+          <SegmentedField
+            label="Editor mode"
+            value={mode}
+            options={[
+              { value: "visual", label: "Visual" },
+              { value: "raw", label: "JSON" },
+            ]}
+            onChange={setMode}
+          />
+        </>
+      }
+    >
+      {mode === "raw" ? (
+        <RawEditor props={props} onChange={(next) => onChange(() => next)} />
+      ) : fields.length === 0 ? (
+        <SectionNote>This clip uses the component's defaults.</SectionNote>
+      ) : (
+        <PropTree
+          value={{
+            clipId,
+            edit: onChange,
+            add,
+            isOpen: (path) => open[pathId(path)] ?? (all ? all === "open" : path.length <= OPEN_DEPTH),
+            setOpen: setPathOpen,
+            renaming,
+            setRenaming,
+            alignsNames: hasContainers,
+          }}
+        >
+          {fields.map(([name, value]) => (
+            <PropRow key={name} path={[name]} value={value} />
+          ))}
+        </PropTree>
+      )}
+    </InspectorSection>
+  );
+}

@@ -1,0 +1,64 @@
+import { useId, useState } from "react";
+import { classes, fieldClass, monoClass } from "../../../kit/index.ts";
+import type { Props } from "./paths.ts";
+
+export interface RawEditorProps {
+  props: Props;
+  onChange: (props: Props) => void;
+}
+
+/** The props as text. Whenever the text is an object, it is handed on; until then it stays as it is typed. */
+export function RawEditor({ props, onChange }: RawEditorProps) {
+  const stored = JSON.stringify(props);
+  const [text, setText] = useState(() => layOut(props));
+  const [base, setBase] = useState(stored);
+  const read = parse(text);
+  if (stored !== base) {
+    // Changed from elsewhere, or by what was typed, which keeps its own layout.
+    setBase(stored);
+    if ("value" in read && JSON.stringify(read.value) !== stored) setText(layOut(props));
+  }
+  const error = "error" in read ? read.error : isObject(read.value) ? undefined : NO_OBJECT;
+  const errorId = useId();
+  return (
+    <>
+      <textarea
+        aria-label="Props as JSON"
+        aria-invalid={error !== undefined || undefined}
+        aria-describedby={error && errorId}
+        spellCheck={false}
+        value={text}
+        onChange={(event) => {
+          setText(event.target.value);
+          const typed = parse(event.target.value);
+          if ("value" in typed && isObject(typed.value)) onChange(typed.value);
+        }}
+        className={classes(
+          fieldClass,
+          monoClass,
+          "block h-auto max-h-[60vh] min-h-32 resize-y px-2 py-1.5 text-2xs [field-sizing:content]",
+        )}
+      />
+      {error && (
+        <p id={errorId} role="alert" className="mt-1.5 text-2xs text-danger-ink select-text">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+const NO_OBJECT = "Props must be a JSON object, wrapped in { }.";
+
+const layOut = (props: Props) => JSON.stringify(props, null, 2);
+
+const isObject = (value: unknown): value is Props =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+function parse(text: string): { value: unknown } | { error: string } {
+  try {
+    return { value: JSON.parse(text) };
+  } catch (error) {
+    return { error: (error as Error).message || "This isn't valid JSON yet." };
+  }
+}
