@@ -20,6 +20,7 @@ test("writes are noted in every form, and for three seconds", async () => {
   note(pathToFileURL(at("e e")));
   expect(wroteRecently(at("e e"), Date.now() + 2900)).toBe(true);
   expect(wroteRecently(at("e e"), Date.now() + 3001)).toBe(false);
+  expect(wroteRecently(at("e e"), Date.now() - 60_000)).toBe(false);
   expect(wroteRecently(at("f"))).toBe(false);
   fs.rmSync(folder, { recursive: true });
 });

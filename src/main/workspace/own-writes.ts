@@ -26,7 +26,8 @@ export function note(target: unknown): void {
 
 export function wroteRecently(absolute: string, now = Date.now()): boolean {
   const at = recentWrites.get(absolute);
-  return at !== undefined && now - at < SELF_WRITE_MS;
+  // A clock that was set back leaves times of the future behind.
+  return at !== undefined && Math.abs(now - at) < SELF_WRITE_MS;
 }
 
 /** Operation → positions of the arguments that name what it changes. */
