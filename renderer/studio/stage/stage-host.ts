@@ -56,7 +56,7 @@ const PREPARING = { state: "loading", message: "Preparing preview…" } as const
 export class StageHost extends Store<StageState> {
   readonly playback: StagePlayback;
   readonly #listener: StageListener;
-  #content: StageContent;
+  #content: StageContent | null = null;
   #port: MessagePort | null = null;
   #isReady = false;
   #lastFrame = 0;
@@ -66,9 +66,8 @@ export class StageHost extends Store<StageState> {
   /** Components that the stage doesn't run, because it has stopped with them. A new build has another chance. */
   #disabled: string[] = [];
 
-  constructor(content: StageContent, listener: StageListener) {
+  constructor(listener: StageListener) {
     super({ generation: 0, hang: null, status: PREPARING });
-    this.#content = content;
     this.#listener = listener;
     this.playback = new StagePlayback(this.send);
   }
@@ -137,6 +136,7 @@ export class StageHost extends Store<StageState> {
   }
 
   #load(): void {
+    if (!this.#content) return;
     this.#isReady = true;
     const { snapshot, manifest, view, muted, loop, dark } = this.#content;
     const { componentMap, modules, assetBase, assetVersion, backgrounds } = snapshot;
@@ -160,15 +160,16 @@ export class StageHost extends Store<StageState> {
 
   // ── What it is told ───────────────────────────────────────────────────────────────────────────────────
 
+  /** Before the stage's frame is drawn for the first time, and whenever something of it changes. */
   show(content: StageContent): void {
     const before = this.#content;
     this.#content = content;
     const { manifest, view, muted, loop, dark } = content;
-    if (manifest !== before.manifest) this.send({ type: "update", manifest });
-    if (view !== before.view) this.send({ type: "view", view });
-    if (muted !== before.muted) this.send({ type: "setMuted", muted });
-    if (loop !== before.loop) this.send({ type: "setLoop", loop });
-    if (dark !== before.dark) this.send({ type: "setTheme", dark });
+    if (manifest !== before?.manifest) this.send({ type: "update", manifest });
+    if (view !== before?.view) this.send({ type: "view", view });
+    if (muted !== before?.muted) this.send({ type: "setMuted", muted });
+    if (loop !== before?.loop) this.send({ type: "setLoop", loop });
+    if (dark !== before?.dark) this.send({ type: "setTheme", dark });
   }
 
   /** The components or what belongs to them have changed; the manifest comes through `show` alone. */

@@ -1,0 +1,17 @@
+// What a page remembers on this computer, as texts. Where it can't, it starts with the defaults each time.
+
+export function recallText(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+export function rememberText(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+  } catch {
+    // A full or forbidden store: nothing that the person could do about it here.
+  }
+}

@@ -1,0 +1,112 @@
+import { onSaveNow } from "../../../src/shared/bridge/index.ts";
+import { allClipPlacementsFromManifest, type Clip } from "../../../src/shared/schema/browser.ts";
+import { trackKey } from "../../../src/shared/timeline/index.ts";
+import { api } from "../../api.ts";
+import { toast } from "../../kit/index.ts";
+import { leaveEditor, StudioEditor } from "../editor/index.ts";
+import type { StudioSession } from "../session/index.ts";
+import { StageHost } from "../stage/index.ts";
+import { StudioFocus } from "./focus.ts";
+import { VideoLayout } from "./video-layout.ts";
+
+/** After the process has asked for all edits it closes the workspace, or goes on with it within this time. */
+const LEAVING_MS = 3000;
+
+/** The parts of the Video tab for one video, and what goes through several of them. */
+export class StudioScreen {
+  readonly session: StudioSession;
+  readonly layout: VideoLayout;
+  readonly focus = new StudioFocus();
+  readonly editor: StudioEditor;
+  readonly stage = new StageHost({
+    onError: (error) => void api.studio.reportError(error).catch(() => {}),
+    onModuleOk: (module) => void api.studio.moduleOk(module).catch(() => {}),
+    onHang: (module) => void api.studio.reportHang(module).catch(() => {}),
+  });
+  readonly #workspaceId: string;
+
+  /** The session has a manifest. */
+  constructor(session: StudioSession, workspaceId: string) {
+    this.session = session;
+    this.#workspaceId = workspaceId;
+    this.layout = new VideoLayout(session.slug);
+    this.editor = new StudioEditor({
+      manifest: session.state.snapshot!.manifest!,
+      save: (changes) => api.studio.save(session.slug, changes),
+      focusStack: () => this.focus.state.focusStack,
+    });
+  }
+
+  /** Keeps the parts together; answers what ends that, and saves what isn't saved. */
+  start(): () => void {
+    const { editor, focus, session, stage } = this;
+    const stops = [
+      stage.start(),
+      editor.subscribe(() => focus.keepExisting(editor.state.manifest)),
+      session.onUpdate((update) => {
+        stage.update(update);
+        if (update.manifest) editor.diskChanged(update.manifest);
+      }),
+      api.workspace.onOpened((now) => now?.manifest.id !== this.#workspaceId && editor.abandon()),
+      onSaveNow(() => {
+        const saving = this.save();
+        editor.hold(LEAVING_MS);
+        return saving;
+      }),
+    ];
+    const sendRest = () => editor.sendRest();
+    addEventListener("pagehide", sendRest);
+    // An update may have come before anybody listened.
+    const { manifest } = session.state.snapshot!;
+    if (manifest) editor.diskChanged(manifest);
+    this.layout.load().catch(() => {});
+    return () => {
+      for (const stop of stops) stop();
+      removeEventListener("pagehide", sendRest);
+      leaveEditor(editor);
+    };
+  }
+
+  /** Saves everything at once, also what is only half typed: a field hands that in when the keyboard leaves it. */
+  readonly save = (): Promise<void> => {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    this.editor.settle();
+    return this.editor.saveNow();
+  };
+
+  /** Has everything compiled and loaded anew. */
+  async reload(): Promise<void> {
+    await this.session.reload();
+    this.stage.reload();
+  }
+
+  /** Steps into a scene or isolates another clip; done again, it leaves. */
+  readonly open = (clipId: string, type: Clip["type"]): void => {
+    if (this.focus.open(clipId, type)) this.stage.playback.seek(0);
+  };
+
+  readonly duplicateSelection = (): void => {
+    const clipId = this.#editableSelection("duplicate");
+    const copy = clipId && this.editor.duplicate(clipId);
+    if (copy) this.focus.select(copy);
+  };
+
+  readonly removeSelection = (): void => {
+    const clipId = this.#editableSelection("delete");
+    if (clipId && this.editor.remove(clipId)) this.focus.select(null);
+  };
+
+  /** The selected clip, unless its track is locked; then a notice says why nothing happens. */
+  #editableSelection(what: string): string | null {
+    const { selectedClipId } = this.focus.state;
+    const placements = allClipPlacementsFromManifest(this.editor.state.manifest);
+    const selected = placements.find(({ clip }) => clip.id === selectedClipId);
+    if (!selected) return null;
+    const scenePath = selected.ancestors.map(({ id }) => id);
+    if (!this.layout.state.lockedTracks.has(trackKey({ scenePath, trackId: selected.trackId }))) {
+      return selectedClipId;
+    }
+    toast(`That track is locked. Unlock it to ${what} the clip.`);
+    return null;
+  }
+}
