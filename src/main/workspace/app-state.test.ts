@@ -57,6 +57,12 @@ test("a file that can't be read is kept beside the new one", () => {
   const [damaged, ...others] = fs.readdirSync(folder);
   expect(others).toEqual(["app-state.json"]);
   expect(fs.readFileSync(path.join(folder, damaged!), "utf8")).toContain('"da');
+
+  const another = start("{");
+  another.getSettings();
+  fs.rmSync(path.join(folder, "app-state.json"));
+  another.touchRecent("/c", "C");
+  expect(start().load().recent).toHaveLength(1);
 });
 
 test("recent lists keep the newest, each once, and know what is gone", async () => {

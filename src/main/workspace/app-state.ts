@@ -95,7 +95,9 @@ export class AppState {
     const file = this.file;
     fs.mkdirSync(path.dirname(file), { recursive: true });
     fs.writeFileSync(`${file}.tmp`, JSON.stringify(state, null, 2));
-    if (this.isDamaged) fs.renameSync(file, file.replace(/\.json$/, `.damaged-${Date.now()}.json`));
+    if (this.isDamaged && fs.existsSync(file)) {
+      fs.renameSync(file, file.replace(/\.json$/, `.damaged-${Date.now()}.json`));
+    }
     this.isDamaged = false;
     fs.renameSync(`${file}.tmp`, file);
   }
