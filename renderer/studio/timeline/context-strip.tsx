@@ -1,0 +1,132 @@
+import { useLayoutEffect, useRef, type KeyboardEvent } from "react";
+import { trackDurationInFrames, type Track } from "../../../src/shared/schema/browser.ts";
+import { trackPlacements } from "../../../src/shared/timeline/index.ts";
+import { classes } from "../../kit/index.ts";
+import type { TimelineProps } from "../inputs.ts";
+import { COLLAPSED_LANE_HEIGHT, GUTTER, LABEL_WIDTH, MIN_CLIP_WIDTH, NODE_INSET } from "./dimensions.ts";
+import { TimelineNode } from "./node/timeline-node.tsx";
+import { trackTitle } from "./rows.ts";
+import { LaneIcon } from "./track-labels.tsx";
+import { useView, type Viewport } from "./view/viewport.ts";
+
+/** Pixels. */
+const MAX_HEIGHT = 96;
+const HEADER_HEIGHT = 24;
+const END_ROOM = 24;
+
+/** Where the last clip of any track ends. */
+export const trackSpanFrames = (tracks: readonly Track[]) =>
+  Math.max(1, ...tracks.map((track) => trackDurationInFrames({ track })));
+
+export interface ContextStripProps extends Pick<
+  TimelineProps,
+  "fps" | "previews" | "peaks" | "problemClipIds" | "disabledClipIds" | "onOpen"
+> {
+  context: NonNullable<TimelineProps["context"]>;
+  viewport: Viewport;
+}
+
+/** The level around the scene that was stepped into: where one is, and the way back. */
+export function ContextStrip({
+  context,
+  viewport,
+  fps,
+  previews,
+  peaks,
+  problemClipIds,
+  disabledClipIds,
+  onOpen,
+}: ContextStripProps) {
+  const { tracks, clipId, title } = context;
+  const width = useView(viewport, (view) => view.width);
+  const pixelsPerFrame = Math.max(0.01, (Math.max(80, width) - END_ROOM - GUTTER) / trackSpanFrames(tracks));
+  const strip = useRef<HTMLDivElement>(null);
+  const lanes = tracks.toReversed();
+  const entered = lanes.findIndex((track) => track.clips.some(({ id }) => id === clipId));
+
+  useLayoutEffect(() => {
+    const top = HEADER_HEIGHT + entered * COLLAPSED_LANE_HEIGHT;
+    const { scrollTop, clientHeight } = strip.current!;
+    if (top < scrollTop + HEADER_HEIGHT) strip.current!.scrollTop = top - HEADER_HEIGHT;
+    else if (top + COLLAPSED_LANE_HEIGHT > scrollTop + clientHeight)
+      strip.current!.scrollTop = top + COLLAPSED_LANE_HEIGHT - clientHeight;
+  }, [clipId, entered]);
+
+  return (
+    <div
+      ref={strip}
+      role="group"
+      aria-label={title}
+      style={{ maxHeight: MAX_HEIGHT }}
+      className="shrink-0 overflow-x-clip overflow-y-auto border-b border-line bg-panel"
+    >
+      <div
+        style={{ height: HEADER_HEIGHT }}
+        className="sticky top-0 z-10 flex items-center bg-panel px-2.5 text-2xs font-medium text-muted"
+      >
+        <span className="truncate">{title}</span>
+      </div>
+      {lanes.map((track, index) => {
+        return (
+          <div
+            key={track.id}
+            style={{ height: COLLAPSED_LANE_HEIGHT }}
+            className={classes("flex", index !== entered && "pointer-events-none opacity-40 grayscale")}
+          >
+            <div
+              title={track.description}
+              style={{ width: LABEL_WIDTH }}
+              className="flex shrink-0 items-center gap-1.5 border-r border-line pr-2 pl-5.5 text-2xs font-medium"
+            >
+              <LaneIcon track={track} previews={previews} className="size-3 shrink-0 text-muted" />
+              <span className="truncate">{trackTitle(track)}</span>
+            </div>
+            <div className="relative flex-1">
+              {trackPlacements({ track }).map(({ sceneId, scene, from, durationInFrames }) => {
+                const isEntered = sceneId === clipId;
+                return (
+                  <div
+                    key={sceneId}
+                    {...(isEntered && {
+                      role: "button",
+                      tabIndex: 0,
+                      "aria-label": scene.title,
+                      title: `${scene.title} · double-click to leave`,
+                      onDoubleClick: () => onOpen(sceneId, scene.type),
+                      onKeyDown: ({ key }: KeyboardEvent) => key === "Enter" && onOpen(sceneId, scene.type),
+                    })}
+                    style={{
+                      left: GUTTER + from * pixelsPerFrame,
+                      width: Math.max(MIN_CLIP_WIDTH, durationInFrames * pixelsPerFrame - 1),
+                      insetBlock: NODE_INSET,
+                    }}
+                    className={classes(
+                      "absolute rounded-sm",
+                      isEntered ? "cursor-pointer" : "pointer-events-none opacity-45",
+                    )}
+                  >
+                    <TimelineNode
+                      title={scene.title}
+                      durationInFrames={durationInFrames}
+                      fps={fps}
+                      pixelsPerFrame={pixelsPerFrame}
+                      from={0}
+                      to={durationInFrames}
+                      preview={previews.get(sceneId)}
+                      peaks={peaks}
+                      selected={isEntered}
+                      problem={problemClipIds.has(sceneId)}
+                      disabled={disabledClipIds.has(sceneId)}
+                      editable={false}
+                      collapsed
+                    />
+                  </div>
+                );
+              })}
+            </div>
+          </div>
+        );
+      })}
+    </div>
+  );
+}

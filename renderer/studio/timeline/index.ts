@@ -1,0 +1,2 @@
+/** The timeline of the Video tab, where a video is cut by hand. */
+export { Timeline } from "./timeline.tsx";

@@ -1,0 +1,245 @@
+import {
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type PointerEvent,
+  type RefObject,
+} from "react";
+import { formatNodeDuration } from "../../../../src/shared/times.ts";
+import { classes, Tooltip, useReducedMotion, useWheel } from "../../../kit/index.ts";
+import { useStore } from "../../../store.ts";
+import type { TimelineProps } from "../../inputs.ts";
+import { clamp, type VisibleRange } from "../view/visible-range.ts";
+import type { Viewport } from "../view/viewport.ts";
+import type { Intro } from "../view/level.ts";
+import {
+  frameAtTrackPx,
+  NAVIGATOR_MIN_THUMB_PX,
+  thumbRect,
+  viewFromEdgeDrag,
+  viewFromPanDrag,
+} from "./thumb.ts";
+
+/** The square at a thumb's end that takes hold of it. The bar is inset by half of it, so that it never sticks out. */
+const HANDLE_PX = 20;
+/** A thumb with room for it shows that it can be dragged. */
+const GRIP_MIN_THUMB_PX = 56;
+/** One key press moves by so much of the view, or zooms by so much. */
+const KEY_PAN = 0.1;
+const KEY_ZOOM = 1.25;
+/** The thumb's way from where a clip lay to its own place. */
+const INTRO_MS = 200;
+
+export interface TimelineNavigatorProps extends Pick<TimelineProps, "playback"> {
+  viewport: Viewport;
+  /** First frames of clips with problems. */
+  problemFrames: readonly number[];
+  /** Inside a scene or an isolated clip. */
+  focused: boolean;
+  onWheel: (event: WheelEvent) => void;
+}
+
+type Edge = "start" | "end";
+
+interface Grab {
+  part: "pan" | Edge;
+  /** Where the pointer took hold, and what was in view then. */
+  x: number;
+  range: VisibleRange;
+}
+
+/** The whole length as a thin bar, with a thumb that stands for what the lanes show. */
+export function TimelineNavigator({
+  viewport,
+  playback,
+  problemFrames,
+  focused,
+  onWheel,
+}: TimelineNavigatorProps) {
+  const { range, total, fps, minVisible, intro } = useStore(viewport);
+  const cell = useRef<HTMLDivElement>(null);
+  const bar = useRef<HTMLDivElement>(null);
+  const grab = useRef<Grab>(null);
+  const [grabbed, setGrabbed] = useState<Grab["part"] | null>(null);
+  const trackPx = useWidth(bar);
+  const thumbBox = useRef<HTMLDivElement>(null);
+  useWheel(cell, onWheel);
+
+  const limits = { total, minVisible };
+  const x = (frame: number) => (clamp(frame, 0, total) / total) * trackPx;
+  const time = (frames: number) => formatNodeDuration({ frames, fps });
+  const [start, end] = [time(range.start), time(range.start + range.visible)];
+  const thumb = thumbRect({ view: range, total, trackPx });
+  useIntro(thumbBox, intro, trackPx);
+
+  const press = (part: Grab["part"]) => (event: PointerEvent) => {
+    if (event.button !== 0) return;
+    event.stopPropagation();
+    event.currentTarget.setPointerCapture(event.pointerId);
+    grab.current = { part, x: event.clientX, range: viewport.state.range };
+    setGrabbed(part);
+  };
+  const drag = (event: PointerEvent) => {
+    if (!grab.current) return;
+    event.stopPropagation();
+    const { part, range: startView } = grab.current;
+    const dxPx = event.clientX - grab.current.x;
+    if (part === "pan") return viewport.moveTo(viewFromPanDrag({ startView, dxPx, trackPx, ...limits }));
+    const edgeFrame = part === "start" ? startView.start : startView.start + startView.visible;
+    const pointerFrame = edgeFrame + (dxPx * total) / Math.max(1, trackPx);
+    viewport.moveTo(
+      viewFromEdgeDrag({ startView, edge: part, pointerFrame, symmetric: event.altKey, ...limits }),
+    );
+  };
+  const release = () => {
+    grab.current = null;
+    setGrabbed(null);
+  };
+  const holding = { onPointerMove: drag, onPointerUp: release, onPointerCancel: release };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    const { visible } = range;
+    if (direction && event.shiftKey) {
+      viewport.zoomBy(KEY_ZOOM ** direction, range.start + visible / 2);
+    } else if (direction) {
+      viewport.moveTo({ start: range.start + direction * KEY_PAN * visible, visible });
+    } else if (event.key === "Home" || event.key === "End") {
+      viewport.moveTo({ start: event.key === "Home" ? 0 : total, visible });
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const centre = ({ button, clientX }: PointerEvent) => {
+    if (button !== 0) return;
+    const px = clientX - bar.current!.getBoundingClientRect().left;
+    viewport.centreOn(frameAtTrackPx({ px, trackPx, total }));
+  };
+
+  const knob = (edge: Edge) => (
+    <Tooltip content={edge === "start" ? start : end} held={grabbed !== null} mono>
+      <div
+        {...holding}
+        data-edge={edge}
+        onPointerDown={press(edge)}
+        style={{ [edge === "start" ? "left" : "right"]: -HANDLE_PX / 2, width: HANDLE_PX, height: HANDLE_PX }}
+        className="absolute top-1/2 grid -translate-y-1/2 cursor-ew-resize place-items-center"
+      >
+        <span
+          className={classes(
+            "grid size-3.5 place-items-center rounded-full border bg-raised transition-transform group-hover/navigator:scale-110",
+            focused ? "border-accent text-accent" : "border-faint text-faint",
+          )}
+        >
+          <span className="size-1 rounded-full bg-current" />
+        </span>
+        {grabbed === edge && (
+          <span
+            className={classes(
+              "pointer-events-none absolute bottom-full rounded-sm bg-tip px-1.5 font-mono text-[10px] leading-4 text-on-tip tabular-nums",
+              edge === "start" ? "left-0" : "right-0",
+            )}
+          >
+            {edge === "start" ? start : end}
+          </span>
+        )}
+      </div>
+    </Tooltip>
+  );
+  return (
+    <div
+      ref={cell}
+      style={{ paddingInline: HANDLE_PX / 2 }}
+      className="group/navigator relative flex h-full min-w-0 flex-1 items-center"
+    >
+      <div
+        ref={bar}
+        onPointerDown={centre}
+        className="relative h-2 flex-1 cursor-pointer rounded-full bg-press"
+      >
+        {trackPx > 0 && (
+          <div ref={thumbBox} style={{ left: thumb.left, width: thumb.width }} className="absolute inset-y-0">
+            <Tooltip
+              content={`${start} – ${end} · ${time(range.visible)} in view\nDrag to scroll · drag an end to zoom · double-click to fit`}
+              held={grabbed !== null}
+            >
+              <div
+                {...holding}
+                role="scrollbar"
+                tabIndex={0}
+                aria-label="Timeline view. Drag to scroll, drag the ends to zoom, double-click to fit."
+                aria-orientation="horizontal"
+                aria-valuemin={0}
+                aria-valuemax={Math.round(Math.max(0, total - range.visible))}
+                aria-valuenow={Math.round(range.start)}
+                aria-valuetext={`${start} to ${end}`}
+                onPointerDown={press("pan")}
+                onDoubleClick={() => viewport.toggleFit()}
+                onKeyDown={onKeyDown}
+                className={classes(
+                  "flex size-full items-center justify-center gap-0.5 rounded-full transition-colors",
+                  grabbed === "pan" ? "cursor-grabbing" : "cursor-grab",
+                  focused ? "bg-accent-line hover:bg-accent/70" : "bg-line-strong hover:bg-faint/60",
+                )}
+              >
+                {thumb.width >= GRIP_MIN_THUMB_PX &&
+                  [1, 2, 3].map((line) => (
+                    <span key={line} className={classes("h-1 w-px", focused ? "bg-accent" : "bg-faint")} />
+                  ))}
+              </div>
+            </Tooltip>
+            {knob("start")}
+            {knob("end")}
+          </div>
+        )}
+        {problemFrames.map((frame, index) => (
+          <span
+            key={index}
+            style={{ left: x(frame) }}
+            className="pointer-events-none absolute top-1/2 size-1 -translate-1/2 rounded-full bg-danger"
+          />
+        ))}
+        <PlayheadMark playback={playback} x={x} />
+      </div>
+    </div>
+  );
+}
+
+const PlayheadMark = ({
+  playback,
+  x,
+}: Pick<TimelineProps, "playback"> & { x: (frame: number) => number }) => (
+  <span
+    style={{ left: x(useStore(playback).frame) }}
+    className="pointer-events-none absolute -inset-y-0.5 -ml-px w-0.5 rounded-full bg-accent"
+  />
+);
+
+function useWidth(ref: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const element = ref.current!;
+    const measure = () => setWidth(element.clientWidth);
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    measure();
+    return () => observer.disconnect();
+  }, [ref]);
+  return width;
+}
+
+/** After a change of level the thumb comes from where the clip lies on the outer one. */
+function useIntro(thumb: RefObject<HTMLElement | null>, intro: Intro | null, trackPx: number) {
+  const isStill = useReducedMotion();
+  const play = useEffectEvent(() => {
+    if (!intro || isStill || trackPx === 0) return;
+    const width = Math.max(NAVIGATOR_MIN_THUMB_PX, (intro.end - intro.start) * trackPx);
+    thumb.current?.animate([{ left: `${intro.start * trackPx}px`, width: `${width}px` }, {}], {
+      duration: INTRO_MS,
+      easing: "cubic-bezier(0.2, 0.8, 0.2, 1)",
+    });
+  });
+  useLayoutEffect(() => play(), [intro]);
+}

@@ -1,0 +1,286 @@
+import {
+  ChevronRight,
+  Eye,
+  EyeOff,
+  Film,
+  Layers,
+  Lock,
+  LockOpen,
+  Music,
+  NotebookPen,
+  Pencil,
+  Trash2,
+  type LucideIcon,
+} from "lucide-react";
+import { createElement, useState, type KeyboardEvent, type ReactNode } from "react";
+import type { Track } from "../../../src/shared/schema/browser.ts";
+import type { NodePreview } from "../../../src/shared/studio.ts";
+import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../kit/index.ts";
+import type { TimelineProps } from "../inputs.ts";
+import type { Density } from "./density.ts";
+import type { TrackRow } from "./rows.ts";
+import { DeleteTrackDialog, TrackDetailsDialog } from "./track-dialogs.tsx";
+
+/** What a lane holds, going by the previews that have arrived: sounds only, pictures, or nobody knows yet. */
+export function laneIcon({
+  clipIds,
+  previews,
+}: {
+  clipIds: readonly string[];
+  previews: ReadonlyMap<string, NodePreview>;
+}): LucideIcon {
+  const known = clipIds.map((id) => previews.get(id)).filter((preview) => preview !== undefined);
+  if (known.length === 0) return Layers;
+  return known.every(({ visual, audio }) => visual === "none" && audio.length > 0) ? Music : Film;
+}
+
+export interface LaneIconProps {
+  track: Track;
+  previews: ReadonlyMap<string, NodePreview>;
+  className: string;
+}
+
+export const LaneIcon = ({ track, previews, className }: LaneIconProps) =>
+  createElement(laneIcon({ clipIds: track.clips.map(({ id }) => id), previews }), { className });
+
+export interface TrackLabelsProps extends Pick<
+  TimelineProps,
+  "previews" | "editable" | "onToggleLocked" | "onToggleHidden" | "editTrack" | "deleteTrack"
+> {
+  rows: readonly TrackRow[];
+  density: Density;
+}
+
+/** The heads of the lanes, where tracks are named, locked, hidden and deleted. */
+export function TrackLabels({ rows, density, ...props }: TrackLabelsProps) {
+  const [detailsId, setDetailsId] = useState<string | null>(null);
+  const [deletedId, setDeletedId] = useState<string | null>(null);
+  const trackOf = (id: string | null) => rows.find(({ track }) => track.id === id)?.track;
+  return (
+    <div className="sticky left-0 z-10 border-r border-line bg-panel">
+      {rows.map((row) => (
+        <TrackLabel
+          key={row.track.id}
+          row={row}
+          previews={props.previews}
+          compact={density.compact}
+          editable={props.editable}
+          isLast={rows.length === 1}
+          onToggleMinimised={() => density.toggleMinimised(row.track.id)}
+          onToggleLocked={() => props.onToggleLocked(row.stateKey)}
+          onToggleHidden={() => props.onToggleHidden(row.stateKey)}
+          onRename={(title) => props.editTrack(row.track.id, { title })}
+          onEditDetails={() => setDetailsId(row.track.id)}
+          onDelete={() =>
+            row.track.clips.length === 0 ? props.deleteTrack(row.track.id) : setDeletedId(row.track.id)
+          }
+        />
+      ))}
+      <TrackDetailsDialog
+        track={trackOf(detailsId)}
+        onClose={() => setDetailsId(null)}
+        onSave={props.editTrack}
+      />
+      <DeleteTrackDialog
+        track={trackOf(deletedId)}
+        onClose={() => setDeletedId(null)}
+        onConfirm={props.deleteTrack}
+      />
+    </div>
+  );
+}
+
+interface TrackLabelProps extends Pick<TimelineProps, "previews" | "editable"> {
+  row: TrackRow;
+  /** Every lane is minimised: this one has no say. */
+  compact: boolean;
+  /** The level has no other track. */
+  isLast: boolean;
+  onToggleMinimised: () => void;
+  onToggleLocked: () => void;
+  onToggleHidden: () => void;
+  onRename: (title: string) => void;
+  onEditDetails: () => void;
+  onDelete: () => void;
+}
+
+function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: TrackLabelProps) {
+  const { track, title, height, isMinimised, isLocked, isHidden } = row;
+  const [isRenaming, setRenaming] = useState(false);
+  const menu = (
+    <>
+      <MenuItem icon={<Pencil />} disabled={!editable} onSelect={() => setRenaming(true)}>
+        Rename
+      </MenuItem>
+      <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={actions.onEditDetails}>
+        Edit details…
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem icon={isLocked ? <LockOpen /> : <Lock />} onSelect={actions.onToggleLocked}>
+        {isLocked ? "Unlock track" : "Lock track"}
+      </MenuItem>
+      <MenuItem icon={isHidden ? <Eye /> : <EyeOff />} onSelect={actions.onToggleHidden}>
+        {isHidden ? "Show track" : "Hide track"}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem
+        icon={<Trash2 />}
+        danger
+        disabled={!editable || isLocked || isLast}
+        onSelect={actions.onDelete}
+      >
+        {isLast ? "Delete (last track)" : "Delete track"}
+      </MenuItem>
+    </>
+  );
+  return (
+    <ContextMenu menu={menu}>
+      <div
+        style={{ height }}
+        className={classes(
+          "group/track flex items-center border-b border-line pr-1.5 pl-0.5",
+          row.isSetAside && "opacity-40 grayscale",
+        )}
+      >
+        <MinimiseToggle
+          title={title}
+          minimised={isMinimised}
+          compact={compact}
+          onClick={actions.onToggleMinimised}
+        />
+        {isRenaming ? (
+          <RenameField
+            title={title}
+            onDone={(typed) => {
+              setRenaming(false);
+              const name = typed?.trim();
+              if (name && name !== title) actions.onRename(name);
+            }}
+          />
+        ) : (
+          <Tooltip content={track.description} side="right">
+            <div
+              onDoubleClick={() => editable && setRenaming(true)}
+              className="flex h-full min-w-0 flex-1 items-center gap-1.5"
+            >
+              <LaneIcon
+                track={track}
+                previews={previews}
+                className={classes(
+                  "shrink-0 text-muted",
+                  isMinimised ? "size-3" : "size-3.5",
+                  isHidden && "opacity-50",
+                )}
+              />
+              <span
+                className={classes(
+                  "truncate font-medium",
+                  isMinimised ? "text-2xs" : "text-xs",
+                  isHidden && "text-faint line-through",
+                )}
+              >
+                {title}
+              </span>
+            </div>
+          </Tooltip>
+        )}
+        <TrackToggle
+          active={isLocked}
+          label={`${isLocked ? "Unlock" : "Lock"} ${title}`}
+          title={isLocked ? "Unlock track" : "Lock track"}
+          onClick={actions.onToggleLocked}
+        >
+          {isLocked ? <Lock /> : <LockOpen />}
+        </TrackToggle>
+        <TrackToggle
+          active={isHidden}
+          label={`${isHidden ? "Show" : "Hide"} ${title}`}
+          title={isHidden ? "Show track" : "Hide track"}
+          onClick={actions.onToggleHidden}
+        >
+          {isHidden ? <EyeOff /> : <Eye />}
+        </TrackToggle>
+      </div>
+    </ContextMenu>
+  );
+}
+
+interface MinimiseToggleProps {
+  title: string;
+  minimised: boolean;
+  compact: boolean;
+  onClick: () => void;
+}
+
+function MinimiseToggle({ title, minimised, compact, onClick }: MinimiseToggleProps) {
+  return (
+    <Tooltip content={compact ? undefined : minimised ? "Expand track" : "Minimise track"}>
+      <button
+        type="button"
+        disabled={compact}
+        aria-label={`${minimised ? "Expand" : "Minimise"} ${title}`}
+        aria-expanded={!minimised}
+        onClick={onClick}
+        className={classes(
+          "grid size-5 shrink-0 place-items-center rounded-xs text-faint transition-opacity hover:text-ink focus-visible:opacity-100",
+          compact ? "invisible" : !minimised && "opacity-0 group-hover/track:opacity-100",
+        )}
+      >
+        <ChevronRight className={classes("size-3.5", !minimised && "rotate-90")} />
+      </button>
+    </Tooltip>
+  );
+}
+
+/** Hears the text when the field is left, or nothing when Escape was pressed. */
+function RenameField({ title, onDone }: { title: string; onDone: (typed: string | null) => void }) {
+  const [text, setText] = useState(title);
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter") event.currentTarget.blur();
+    if (event.key === "Escape") onDone(null);
+  };
+  return (
+    <input
+      ref={selectAll}
+      aria-label={`Rename ${title}`}
+      value={text}
+      spellCheck={false}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => onDone(text)}
+      className={classes(fieldClass, "mr-1 min-w-0 flex-1")}
+    />
+  );
+}
+
+const selectAll = (input: HTMLInputElement | null) => {
+  input?.focus();
+  input?.select();
+};
+
+interface TrackToggleProps {
+  active: boolean;
+  label: string;
+  title: string;
+  onClick: () => void;
+  /** Its icon. */
+  children: ReactNode;
+}
+
+const TrackToggle = ({ active, label, title, onClick, children }: TrackToggleProps) => (
+  <Tooltip content={title}>
+    <button
+      type="button"
+      aria-label={label}
+      aria-pressed={active}
+      onClick={onClick}
+      className={classes(
+        "grid size-5 shrink-0 place-items-center rounded-xs transition-colors hover:bg-hover hover:text-ink [&_svg]:size-3.25",
+        active ? "text-accent-ink" : "text-faint",
+      )}
+    >
+      {children}
+    </button>
+  </Tooltip>
+);

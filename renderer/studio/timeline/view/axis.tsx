@@ -1,0 +1,34 @@
+import { useLayoutEffect, useRef, type ReactNode } from "react";
+import { GUTTER } from "../dimensions.ts";
+import type { Viewport } from "./viewport.ts";
+
+export interface AxisProps {
+  viewport: Viewport;
+  /** How much time it stands for. */
+  frames: number;
+  children: ReactNode;
+}
+
+/**
+ * What lies in time stands on an axis, at places that are shares of it: a zoom only changes the axis' width, and the
+ * browser does the rest. What lies beyond its end is as good.
+ */
+export function Axis({ viewport, frames, children }: AxisProps) {
+  const axis = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const resize = () => {
+      axis.current!.style.width = `${frames * viewport.state.pixelsPerFrame}px`;
+    };
+    resize();
+    return viewport.subscribe(resize);
+  }, [viewport, frames]);
+  return (
+    <div ref={axis} style={{ left: GUTTER }} className="absolute inset-y-0">
+      {children}
+    </div>
+  );
+}
+
+/** A round number near the length: a drag that makes the video a little longer moves nothing else. */
+export const axisFrames = (durationInFrames: number) =>
+  2 ** Math.floor(Math.log2(Math.max(1, durationInFrames)));
