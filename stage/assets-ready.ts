@@ -14,19 +14,34 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
   await Promise.race([timeout, Promise.allSettled(images.map((image) => image.decode()))]);
 }
 
-/** Addresses in styles that have been loaded once; the engine keeps them for later frames. */
-const seen = new Set<string>();
+/**
+ * Images that only styles and drawings name, by address. The engine lets go of an image that no frame shows, and
+ * would load it anew when it comes back: so each is held from its first frame on.
+ */
+const held = new Map<string, HTMLImageElement>();
 
 function plainImages(): HTMLImageElement[] {
-  const images = [...document.images].filter((image) => !image.complete);
-  for (const element of document.querySelectorAll<HTMLElement>('[style*="url("]')) {
-    for (const [, , address] of element.style.cssText.matchAll(/url\((["']?)(.*?)\1\)/g)) {
-      if (!address || seen.has(address)) continue;
-      seen.add(address);
-      const image = new Image();
-      image.src = address;
-      images.push(image);
-    }
+  return [...document.images, ...Array.from(namedImages(), hold)].filter((image) => !image.complete);
+}
+
+function hold(address: string): HTMLImageElement {
+  let image = held.get(address);
+  if (!image) {
+    held.set(address, (image = new Image()));
+    image.src = address;
   }
-  return images;
+  return image;
+}
+
+function* namedImages(): Generator<string> {
+  for (const { href } of document.querySelectorAll<SVGImageElement>("svg image")) yield href.baseVal;
+  const styles = [
+    ...Array.from(document.querySelectorAll<HTMLElement>('[style*="url("]'), ({ style }) => style.cssText),
+    ...Array.from(document.querySelectorAll("style"), ({ textContent }) => textContent),
+  ];
+  for (const text of styles) {
+    const withoutFonts = text.replace(/@font-face\s*{[^}]*}/g, "");
+    // What begins with "#" is a part of the page, such as a gradient.
+    for (const [, , address] of withoutFonts.matchAll(/url\(\s*(["']?)([^#].*?)\1\s*\)/g)) yield address!;
+  }
 }

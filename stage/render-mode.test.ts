@@ -84,29 +84,35 @@ test("has every image in the first picture, however the component shows it", asy
     sharp({ create: { width: 600, height: 600, channels: 3, background } })
       .png({ compressionLevel: 0 })
       .toBuffer();
-  for (const [name, colour] of Object.entries({ "a #1 50%": "#f00", b: "#0f0", c: "#00f", d: "#ff0" })) {
+  const files = { "a #1 50%": "#f00", b: "#0f0", c: "#00f", d: "#ff0", e: "#0ff", f: "#f0f" };
+  for (const [name, colour] of Object.entries(files)) {
     await site.write(`assets/${name}.png`, await square(colour));
   }
   await site.write(
     "components/Images.tsx",
     `import { Img, staticFile } from "ostrel/media";
-    const box = { width: 80, height: 180, display: "block" };
+    const box = { width: 50, height: 180, display: "block" };
     export default () => <div style={{ display: "flex" }}>
       <Img src={staticFile("assets/a #1 50%.png")} style={box} />
       <img src={staticFile("assets/b.png")} style={box} />
       <div style={{ ...box, backgroundImage: \`url("\${staticFile("assets/c.png")}")\` }} />
       <Img src="assets/d.png" style={box} />
+      <svg style={box}><image href={staticFile("assets/e.png")} width="600" height="600" /></svg>
+      <style>{\`.f { background: url(\${staticFile("assets/f.png")}) }\`}</style>
+      <div className="f" style={box} />
     </div>`,
   );
   await using stage = await site.render(
     await site.message(video([[{ component: "components/Images.tsx", frames: 10 }]], [SMALL])),
   );
-  const points: [number, number][] = [40, 120, 200, 280].map((x) => [x, 90]);
+  const points: [number, number][] = [25, 75, 125, 175, 225, 275].map((x) => [x, 90]);
   expect(await colours(await stage.page.capture("png"), points)).toEqual([
     "ff0000",
     "00ff00",
     "0000ff",
     "ffff00",
+    "00ffff",
+    "ff00ff",
   ]);
 });
 
