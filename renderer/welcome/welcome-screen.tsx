@@ -60,9 +60,11 @@ export function WelcomeScreen({ onOpenSettings }: { onOpenSettings: () => void }
         aria-labelledby="recent-workspaces"
         className="flex min-h-0 flex-col justify-center border-l border-line bg-panel px-10 py-14"
       >
-        <h2 id="recent-workspaces" className="px-3 pb-2 text-sm font-medium text-muted">
-          Recent workspaces
-        </h2>
+        {recent && (
+          <h2 id="recent-workspaces" className="px-3 pb-2 text-sm font-medium text-muted">
+            Recent workspaces
+          </h2>
+        )}
         {recent?.length === 0 && <NoRecent />}
         {recent && recent.length > 0 && (
           <ul role="list" className="flex max-h-90 flex-col gap-0.5 overflow-y-auto">

@@ -3,7 +3,7 @@ import { isTracked, type PendingReview } from "../../src/shared/reviews.ts";
 import type { CreateVideoInput, VideoSummary } from "../../src/shared/videos.ts";
 import type { StageId, WorkflowStatus } from "../../src/shared/workflow.ts";
 import type { WorkspaceChange, WorkspaceInfo } from "../../src/shared/workspace.ts";
-import { api } from "../api.ts";
+import { api, ipcErrorMessage } from "../api.ts";
 import { toast } from "../kit/index.ts";
 import { Newest, Store } from "../store.ts";
 import { OpenRecords } from "./open-records.ts";
@@ -77,7 +77,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
       }),
       this.records.saveWhenAsked(),
     ];
-    this.refresh().catch(() => {});
+    this.refresh().catch((error: unknown) => toast.error(ipcErrorMessage(error)));
     void this.#loadWorkflow();
     void this.#loadReviews();
     return () => stops.forEach((stop) => stop());
