@@ -73,6 +73,7 @@ test("stages are approved one after the other, down to the last", async () => {
   const missing = { label: "Scenes planned", ok: false, required: true };
   const recommended = { label: "Target length", ok: false, required: false };
   const page = await openEditor({
+    "videos:list": () => [video("trip", { clipCount: 0 })],
     "workflow:status": (slug) => workflow(slug, approved, approved === 2 ? [missing] : [recommended]),
     "workflow:approve": (slug, stage) => {
       approved = STAGE_IDS.indexOf(stage) + 1;
@@ -157,12 +158,14 @@ test("a video is exported in one of its formats, and its progress is told", asyn
 
 test("the first video has to be made, a further one can wait and keeps what was typed", async () => {
   const videos: VideoSummary[] = [];
-  const page = await openEditor({
-    "videos:list": () => videos,
-    "videos:create": ({ title, formats }) => {
-      videos.unshift(video(`v${videos.length}`, { title, formats }));
-      return videos[0]!;
-    },
+  const page = await openPage({
+    answers: workspaceAnswers({
+      "videos:list": () => videos,
+      "videos:create": ({ title, formats }) => {
+        videos.unshift(video(`v${videos.length}`, { title, formats }));
+        return videos[0]!;
+      },
+    }),
   });
   const first = page.getByRole("dialog", { name: "Create your first video" });
   await first.waitFor();
