@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffectEvent, useLayoutEffect, useState } from "react";
 import type { AccountStatus } from "../../src/shared/account.ts";
 import { api } from "../api.ts";
 import { EmailStep } from "./email-step.tsx";
@@ -19,7 +19,8 @@ export function OnboardingFlow({ account, onFinish, onOpenSettings }: Onboarding
   const step = !account.signedIn ? entryStep : account.termsAccepted ? "finish" : "terms";
 
   const finish = useEffectEvent(onFinish);
-  useEffect(() => {
+  // Before the next drawing, or the window would be empty for a moment at the end.
+  useLayoutEffect(() => {
     if (step === "finish") finish();
     else api.app.setLayout("onboarding").catch(() => {});
   }, [step]);

@@ -6,14 +6,7 @@ export {
   useWorkspaceQuery,
   WorkspaceProvider,
 } from "./context.tsx";
-export {
-  dropKind,
-  fileDropKind,
-  fileNameForPaste,
-  importDroppedMedia,
-  PASTE_LIMIT,
-  type DropKind,
-} from "./dropped-media.ts";
+export { dropKind, fileDropKind, importDroppedMedia, type DropKind } from "./dropped-media.ts";
 export { StageBar } from "./stage-bar.tsx";
 export type { RecordFile, RecordState, SyncedRecord } from "./synced-record.ts";
 export { SUPPORT_TABS, tabLock, type EditorTab } from "./tabs.ts";

@@ -40,6 +40,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   readonly #lists = new Newest();
   readonly #statuses = new Newest();
   readonly #reviewLists = new Newest();
+  /** Of agents that ask for something here. */
+  readonly #notices: (string | number)[] = [];
   #refreshing: Promise<void> = Promise.resolve();
   #activeSlug: string | null;
   /** The tab that the next arrival at a video leads to, unless it is locked. */
@@ -80,7 +82,10 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     this.refresh().catch((error: unknown) => toast.error(ipcErrorMessage(error)));
     void this.#loadWorkflow();
     void this.#loadReviews();
-    return () => stops.forEach((stop) => stop());
+    return () => {
+      for (const stop of stops) stop();
+      for (const notice of this.#notices) toast.dismiss(notice);
+    };
   }
 
   /** Hears every single change, also of two that arrive before the next drawing. */
@@ -167,11 +172,12 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
       this.#wantedTab = stage;
       this.#activate(video);
     };
-    toast(`An AI agent asks you to approve the ${stage}`, {
+    const notice = toast(`An AI agent asks you to approve the ${stage}`, {
       description: summary,
       duration: APPROVAL_NOTICE_MS,
       action: { label: "Review", onClick: review },
     });
+    this.#notices.push(notice);
   }
 
   // ── Changes and reviews ───────────────────────────────────────────────────────────────────────────────
