@@ -142,7 +142,7 @@ test("a background is shown once it can be processed, and inherited until it is 
   expect(await page.getByRole("region", { name: "Background" }).count()).toBe(0);
 
   page.bridge.answer("background:statuses", () => []);
-  await select(page, "outro");
+  await page.reload();
   await select(page, "answer");
   const section = page.getByRole("region", { name: "Background" });
   await section.getByText('Using the background from the scene "Interview".').waitFor();

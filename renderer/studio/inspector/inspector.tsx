@@ -1,5 +1,5 @@
 import { Box, Clapperboard, Copy, Film, Focus, Trash2 } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { BACKGROUND_PROP } from "../../../src/shared/backgrounds.ts";
 import { CLIP_AUDIO_PROP } from "../../../src/shared/clip-audio.ts";
 import type { Clip } from "../../../src/shared/schema/browser.ts";
@@ -20,10 +20,15 @@ import { PropsEditor } from "./props/props-editor.tsx";
 
 /** Everything about the selected clip, beside the stage. */
 export function Inspector({ clip, ...panel }: InspectorProps) {
+  const processesBackgrounds = useBackgroundsAnswer();
   return (
     <div className="h-full overflow-y-auto bg-panel text-ink">
       {/* A clip's fields are its own: one that is still being typed in belongs to the clip it was opened for. */}
-      {clip ? <ClipPanel key={clip.id} clip={clip} {...panel} /> : <NothingSelected />}
+      {clip ? (
+        <ClipPanel key={clip.id} clip={clip} processesBackgrounds={processesBackgrounds} {...panel} />
+      ) : (
+        <NothingSelected />
+      )}
     </div>
   );
 }
@@ -38,21 +43,29 @@ const NothingSelected = () => (
 
 type ClipPanelProps = InspectorProps & { clip: Clip };
 
-function ClipPanel({ clip, ...panel }: ClipPanelProps) {
+function ClipPanel({
+  clip,
+  processesBackgrounds,
+  ...panel
+}: ClipPanelProps & { processesBackgrounds: boolean }) {
   const { ancestors, footage, fileBackgrounds, hasAudio, onProps, onSettle } = panel;
   const props = clip.props ?? {};
   const changeEffect = (name: EffectName) => (change: (stored: unknown) => unknown) =>
     onProps(clip.id, (now) => withEffects(componentProps(now), { ...now, [name]: change(now[name]) }));
+  const changeProps = useCallback(
+    (change: (props: Props) => Props) =>
+      onProps(clip.id, (now) => withEffects(change(componentProps(now)), now)),
+    [clip.id, onProps],
+  );
 
   const showsAudio = hasAudio || CLIP_AUDIO_PROP in props || inheritedClipAudio(ancestors) !== null;
   const hasBackground =
     footage.length > 0 || BACKGROUND_PROP in props || inheritedClipBackground(ancestors) !== null;
-  const showsBackground = useBackgroundsAnswer() && hasBackground;
   return (
     <div ref={useLeftWhenSettled(onSettle)}>
       <ClipHeader clip={clip} {...panel} />
       <BasicSection clip={clip} {...panel} />
-      {showsBackground && (
+      {processesBackgrounds && hasBackground && (
         <BackgroundSection
           props={props}
           ancestors={ancestors}
@@ -70,13 +83,7 @@ function ClipPanel({ clip, ...panel }: ClipPanelProps) {
           onChange={changeEffect(CLIP_AUDIO_PROP)}
         />
       )}
-      <PropsEditor
-        clipId={clip.id}
-        props={componentProps(props)}
-        onChange={(change: (props: Props) => Props) =>
-          onProps(clip.id, (now) => withEffects(change(componentProps(now)), now))
-        }
-      />
+      <PropsEditor clipId={clip.id} props={componentProps(props)} onChange={changeProps} />
     </div>
   );
 }

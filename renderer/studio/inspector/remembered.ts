@@ -1,16 +1,12 @@
-/** What the page remembers on this computer. Where it can't, it starts with the defaults each time. */
+import { recallText, rememberText } from "../../remembered.ts";
+
+/** A remembered value, from its JSON; null where there is none that can be read. */
 export function recall(key: string): unknown {
   try {
-    return JSON.parse(localStorage.getItem(key) ?? "null");
+    return JSON.parse(recallText(key) ?? "null");
   } catch {
     return null;
   }
 }
 
-export function remember(key: string, value: unknown): void {
-  try {
-    localStorage.setItem(key, JSON.stringify(value));
-  } catch {
-    // a full or forbidden store: nothing that the person could do about it here
-  }
-}
+export const remember = (key: string, value: unknown) => rememberText(key, JSON.stringify(value));

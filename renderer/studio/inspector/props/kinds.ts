@@ -97,18 +97,14 @@ class KindHints extends Store<ReadonlyMap<string, PropKind>> {
     super(new Map());
   }
 
-  get(clipId: string, path: Path): PropKind | undefined {
-    return this.state.get(hintKey(clipId, path));
-  }
-
-  choose(clipId: string, path: Path, kind: PropKind): void {
+  choose(key: string, kind: PropKind): void {
     const hints = new Map(this.state);
     const isText = kind === "string" || !JSON_TYPES.some((type) => type === kind);
-    if (isText) hints.set(hintKey(clipId, path), kind);
-    else hints.delete(hintKey(clipId, path));
+    if (isText) hints.set(key, kind);
+    else hints.delete(key);
     this.set(hints);
   }
 }
 export const kindHints = new KindHints();
 
-const hintKey = (clipId: string, path: Path) => `${clipId}\0${pathId(path)}`;
+export const hintKey = (clipId: string, path: Path) => `${clipId}\0${pathId(path)}`;

@@ -1,74 +1,12 @@
-import { ChevronRight, Ellipsis, Plus } from "lucide-react";
-import {
-  createContext,
-  use,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-  type FocusEvent,
-  type ReactNode,
-} from "react";
-import {
-  Badge,
-  classes,
-  fieldClass,
-  Menu,
-  MenuChoice,
-  MenuItem,
-  MenuLabel,
-  MenuSeparator,
-  rowGridClass,
-  rowIconButtonClass,
-  rowLabelClass,
-  SubMenu,
-  Tooltip,
-} from "../../../kit/index.ts";
-import {
-  convertToKind,
-  JSON_TYPES,
-  kindHints,
-  kindLabel,
-  propKind,
-  STRING_KINDS,
-  type PropKind,
-} from "./kinds.ts";
-import {
-  duplicateIn,
-  getIn,
-  isContainer,
-  moveItem,
-  pathId,
-  removeIn,
-  renameIn,
-  setIn,
-  type Path,
-  type Props,
-} from "./paths.ts";
+import { ChevronRight, Plus } from "lucide-react";
+import { memo, useState, type FocusEvent, type ReactNode } from "react";
+import { classes, rowGridClass, rowIconButtonClass, rowLabelClass, Tooltip } from "../../../kit/index.ts";
+import { propKind, type PropKind } from "./kinds.ts";
+import { isContainer, setIn, type Path, type Props } from "./paths.ts";
+import { PropMenu } from "./prop-menu.tsx";
+import { PropName } from "./prop-name.tsx";
+import { addLabel, useTree } from "./prop-tree.tsx";
 import { PropValue } from "./prop-value.tsx";
-
-interface Tree {
-  clipId: string;
-  edit: (change: (props: Props) => Props) => void;
-  /** Adds a field or an item to the container there. */
-  add: (path: Path) => void;
-  isOpen: (path: Path) => boolean;
-  setOpen: (path: Path, open: boolean) => void;
-  /** The path's id of the field whose name is being edited. */
-  renaming: string | null;
-  setRenaming: (id: string | null) => void;
-  /** Names without a chevron leave room for one, because others have it. */
-  alignsNames: boolean;
-}
-const TreeContext = createContext<Tree | null>(null);
-
-export const PropTree = ({ value, children }: { value: Tree; children: ReactNode }) => (
-  <TreeContext value={value}>
-    <div role="tree" aria-label="Props">
-      {children}
-    </div>
-  </TreeContext>
-);
 
 export interface PropRowProps {
   path: Path;
@@ -77,14 +15,22 @@ export interface PropRowProps {
   itemCount?: number;
 }
 
-/** One field or item; those of an open container follow as rows of their own. */
-export function PropRow({ path, value, itemCount }: PropRowProps) {
-  const tree = use(TreeContext)!;
+/**
+ * One field or item; those of an open container follow as rows of their own. A row's path never changes, because
+ * it is made of its key and those of the rows around it.
+ */
+export const PropRow = memo(
+  Row,
+  (before, now) => Object.is(before.value, now.value) && before.itemCount === now.itemCount,
+);
+
+function Row({ path, value, itemCount }: PropRowProps) {
+  const tree = useTree();
   const name = String(path.at(-1));
   const container = isContainer(value) ? value : undefined;
   const open = container !== undefined && tree.isOpen(path);
 
-  const recognised = propKind(value, name, kindHints.get(tree.clipId, path));
+  const recognised = propKind(value, name, tree.hintOf(path));
   // While somebody types, the field stays what it is: "see intro.mp4" isn't a video yet.
   const [typedAs, setTypedAs] = useState<PropKind | null>(null);
   const kind = typedAs !== null && typeof value === "string" ? typedAs : recognised;
@@ -115,7 +61,7 @@ export function PropRow({ path, value, itemCount }: PropRowProps) {
           ) : (
             (path.length > 1 || tree.alignsNames) && <span className="w-4 shrink-0" />
           )}
-          <KeyLabel path={path} kind={kind} />
+          <PropName path={path} kind={kind} />
         </div>
         <div className="flex min-w-0 items-center gap-0.5 py-0.5">
           {container ? (
@@ -142,7 +88,7 @@ export function PropRow({ path, value, itemCount }: PropRowProps) {
               />
             </div>
           )}
-          <RowMenu path={path} value={value} kind={kind} itemCount={itemCount} />
+          <PropMenu path={path} value={value} kind={kind} itemCount={itemCount} />
         </div>
       </div>
       {open && <Children path={path} container={container} />}
@@ -175,189 +121,10 @@ const Guides = ({ depth }: { depth: number }) =>
     <span key={level} className="ml-1.5 w-1.5 shrink-0 self-stretch border-l border-line" />
   ));
 
-const addLabel = (container: Props | unknown[]) => (Array.isArray(container) ? "Add item" : "Add field");
-
 /** How much is in it; a closed object shows the first text that it holds, which tells one item from the next. */
 function summary(container: Props | unknown[], open: boolean): string {
   const values = Object.values(container);
   const count = `${values.length} ${Array.isArray(container) ? "item" : "field"}${values.length === 1 ? "" : "s"}`;
   if (open || Array.isArray(container)) return count;
   return values.find((value): value is string => typeof value === "string" && value.trim() !== "") ?? count;
-}
-
-function KeyLabel({ path, kind }: { path: Path; kind: PropKind }) {
-  const { edit, renaming, setRenaming } = use(TreeContext)!;
-  const name = path.at(-1)!;
-  if (typeof name === "number") {
-    return (
-      <Tooltip content={kindLabel(kind)}>
-        <span>
-          <Badge>{name}</Badge>
-        </span>
-      </Tooltip>
-    );
-  }
-  if (renaming === pathId(path)) {
-    return (
-      <NameInput
-        name={name}
-        onRename={(wanted) => {
-          let accepted = false;
-          edit((props) => {
-            const renamed = renameIn(props, path, wanted);
-            accepted = renamed !== null;
-            return renamed ?? props;
-          });
-          return accepted;
-        }}
-        onEnd={() => setRenaming(null)}
-      />
-    );
-  }
-  return (
-    <Tooltip content={`${name} · ${kindLabel(kind)} · double-click to rename`}>
-      <span onDoubleClick={() => setRenaming(pathId(path))} className="truncate">
-        {name}
-      </span>
-    </Tooltip>
-  );
-}
-
-interface NameInputProps {
-  name: string;
-  /** Answers whether the field can be called that. */
-  onRename: (name: string) => boolean;
-  onEnd: () => void;
-}
-
-function NameInput({ name, onRename, onEnd }: NameInputProps) {
-  const input = useRef<HTMLInputElement>(null);
-  const [draft, setDraft] = useState(name);
-  const [refused, setRefused] = useState(false);
-  const ended = useRef(false);
-  useEffect(() => {
-    // A menu that asked for this holds on to the keyboard until it has closed, which it does right after.
-    const timer = setTimeout(() => {
-      input.current?.focus();
-      input.current?.select();
-    });
-    return () => clearTimeout(timer);
-  }, []);
-
-  const end = () => {
-    ended.current = true;
-    onEnd();
-  };
-  const leave = () => {
-    if (ended.current) return;
-    onRename(draft.trim());
-    end();
-  };
-  // Selecting another clip takes the field away without leaving it first.
-  const disappear = useEffectEvent(() => !ended.current && draft !== name && onRename(draft.trim()));
-  useEffect(() => () => void disappear(), []);
-  return (
-    <Tooltip content={refused && "Use a name this object doesn't have yet"}>
-      <input
-        ref={input}
-        aria-label="Field name"
-        aria-invalid={refused || undefined}
-        autoComplete="off"
-        spellCheck={false}
-        value={draft}
-        onChange={(event) => {
-          setDraft(event.target.value);
-          setRefused(false);
-        }}
-        onBlur={leave}
-        onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-          if (event.key === "Enter" && !onRename(draft.trim())) return setRefused(true);
-          keepKeyboardInRow(event.currentTarget, "[data-value] :is(input, textarea, button), button");
-          end();
-        }}
-        className={classes(fieldClass, "px-1")}
-      />
-    </Tooltip>
-  );
-}
-
-/** After a change that takes away what had the keyboard: it goes to the row that is at the same place then. */
-function keepKeyboardInRow(from: Element, target: string) {
-  const tree = from.closest("[role=tree]");
-  const rows = () => [...(tree?.querySelectorAll("[role=treeitem]") ?? [])];
-  const index = rows().findIndex((row) => row.contains(from));
-  requestAnimationFrame(() => {
-    const row = rows()[index] ?? rows().at(-1);
-    row?.querySelector<HTMLElement>(target)?.focus();
-  });
-}
-
-function RowMenu({ path, value, kind, itemCount }: PropRowProps & { kind: PropKind }) {
-  const { clipId, edit, add, setRenaming } = use(TreeContext)!;
-  const button = useRef<HTMLButtonElement>(null);
-  const step = path.at(-1)!;
-  const chooseKind = (chosen: PropKind) => {
-    kindHints.choose(clipId, path, chosen);
-    edit((props) => setIn(props, path, convertToKind(getIn(props, path), chosen)));
-  };
-  return (
-    <Menu
-      align="end"
-      trigger={
-        <button
-          ref={button}
-          type="button"
-          aria-label={`Actions for ${step}`}
-          className={classes(rowIconButtonClass, "-mr-2")}
-        >
-          <Ellipsis />
-        </button>
-      }
-    >
-      {typeof step === "string" && <MenuItem onSelect={() => setRenaming(pathId(path))}>Rename</MenuItem>}
-      {isContainer(value) && <MenuItem onSelect={() => add(path)}>{addLabel(value)}</MenuItem>}
-      <SubMenu label="Change type">
-        <MenuLabel>Data</MenuLabel>
-        <MenuChoice
-          label="Data"
-          value={kind}
-          options={JSON_TYPES.map((type) => ({ value: type, label: type }))}
-          onChange={chooseKind}
-        />
-        <MenuSeparator />
-        <MenuLabel>Text and files</MenuLabel>
-        <MenuChoice
-          label="Text and files"
-          value={kind}
-          options={STRING_KINDS.map(({ kind, label }) => ({ value: kind, label }))}
-          onChange={chooseKind}
-        />
-      </SubMenu>
-      <MenuItem onSelect={() => edit((props) => duplicateIn(props, path))}>Duplicate</MenuItem>
-      {typeof step === "number" && (
-        <>
-          <MenuItem disabled={step === 0} onSelect={() => edit((props) => moveItem(props, path, -1))}>
-            Move up
-          </MenuItem>
-          <MenuItem
-            disabled={step + 1 === itemCount}
-            onSelect={() => edit((props) => moveItem(props, path, 1))}
-          >
-            Move down
-          </MenuItem>
-        </>
-      )}
-      <MenuSeparator />
-      <MenuItem
-        danger
-        onSelect={() => {
-          keepKeyboardInRow(button.current!, "[aria-haspopup=menu]");
-          edit((props) => removeIn(props, path));
-        }}
-      >
-        Delete
-      </MenuItem>
-    </Menu>
-  );
 }

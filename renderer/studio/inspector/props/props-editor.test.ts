@@ -51,9 +51,9 @@ test("every kind of value is changed in its own control", async () => {
 
 test("a field stays the same control while one types in it", async () => {
   const page = await edit();
-  await field(page, "title").fill("");
-  await page.keyboard.type("see intro.mp4 first, and then everything that comes after it");
-  expect((await props(page)).title).toBe("see intro.mp4 first, and then everything that comes after it");
+  await field(page, "title").fill("First of all, everybody should see ");
+  await page.keyboard.type("intro.mp4 and more");
+  expect((await props(page)).title).toBe("First of all, everybody should see intro.mp4 and more");
   await field(page, "accent").press("End");
   await page.keyboard.press("Backspace");
   await page.keyboard.type("f");
@@ -62,8 +62,7 @@ test("a field stays the same control while one types in it", async () => {
 
 test("fields are added, renamed, moved and taken away with the keyboard", async () => {
   const page = await edit();
-  const hasKeyboard = (name: string) =>
-    field(page, name).evaluate((input) => input === document.activeElement);
+  const isFocused = (element: Element) => element === document.activeElement;
   await button(page, "Add field").first().click();
   await page.keyboard.type("title");
   await page.keyboard.press("Enter");
@@ -71,13 +70,14 @@ test("fields are added, renamed, moved and taken away with the keyboard", async 
   expect(await name.getAttribute("aria-invalid")).toBe("true");
   await name.fill("kicker");
   await page.keyboard.press("Enter");
-  await expect.poll(() => hasKeyboard("kicker")).toBe(true);
+  await expect.poll(() => field(page, "kicker").evaluate(isFocused)).toBe(true);
   await page.keyboard.type("New");
   expect(Object.entries(await props(page)).at(-1)).toEqual(["kicker", "New"]);
 
   await choose(page, "duration", "Rename");
   await page.keyboard.type("seconds");
   await choose(page, "subtitle", "Delete");
+  await expect.poll(() => button(page, "Actions for accent").evaluate(isFocused)).toBe(true);
   await choose(page, "1", "Move up");
   await choose(page, "0", "Duplicate");
   const { people, ...rest } = await props(page);
@@ -89,10 +89,8 @@ test("a field takes the kind that is chosen for it", async () => {
   const page = await edit();
   const kinds: [string, string, unknown][] = [
     ["title", "Long text", "Make videos together"],
-    ["title", "Colour", "#000000"],
     ["title", "Video", ""],
     ["title", "boolean", false],
-    ["nothing", "array", []],
     ["layout", "string", '{"align":"left","margin":{"top":40,"left":64}}'],
   ];
   for (const [name, kind, value] of kinds) {

@@ -1,11 +1,12 @@
 import { ChevronsDownUp, ChevronsUpDown, Plus } from "lucide-react";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { IconButton, SegmentedField } from "../../../kit/index.ts";
 import { useStore } from "../../../store.ts";
 import { InspectorSection, SectionNote } from "../section.tsx";
-import { kindHints } from "./kinds.ts";
-import { addChild, isContainer, pathId, type Path, type Props } from "./paths.ts";
-import { PropRow, PropTree } from "./prop-row.tsx";
+import { convertToKind, hintKey, kindHints } from "./kinds.ts";
+import { addChild, getIn, isContainer, pathId, setIn, type Path, type Props } from "./paths.ts";
+import { PropRow } from "./prop-row.tsx";
+import { PropTree, type Tree } from "./prop-tree.tsx";
 import { RawEditor } from "./raw-editor.tsx";
 
 /** Containers this deep are open until the person closes them. */
@@ -14,7 +15,7 @@ const OPEN_DEPTH = 2;
 export interface PropsEditorProps {
   clipId: string;
   props: Props;
-  /** Changes the props, from what they are by then. */
+  /** Changes the props, from what they are by then. The same function in every drawing. */
   onChange: (change: (props: Props) => Props) => void;
 }
 
@@ -25,17 +26,38 @@ export function PropsEditor({ clipId, props, onChange }: PropsEditorProps) {
   /** By path, where it differs from the rest. */
   const [open, setOpen] = useState<Record<string, boolean>>({});
   const [renaming, setRenaming] = useState<string | null>(null);
-  useStore(kindHints);
+  const hints = useStore(kindHints);
 
-  const setPathOpen = (path: Path, isOpen: boolean) => setOpen((now) => ({ ...now, [pathId(path)]: isOpen }));
-  const add = (path: Path) => {
-    const added = addChild(props, path).path;
-    onChange((now) => addChild(now, path).props);
-    if (path.length > 0) setPathOpen(path, true);
-    if (typeof added.at(-1) === "string") setRenaming(pathId(added));
-  };
   const fields = Object.entries(props);
   const hasContainers = fields.some(([, value]) => isContainer(value));
+  // The same as long as no row needs to know: typing in one field draws the rows on the way to it only.
+  const tree = useMemo((): Tree => {
+    const setPathOpen = (path: Path, isOpen: boolean) =>
+      setOpen((now) => ({ ...now, [pathId(path)]: isOpen }));
+    return {
+      edit: onChange,
+      add: (path) => {
+        let added = path;
+        onChange((now) => {
+          const result = addChild(now, path);
+          added = result.path;
+          return result.props;
+        });
+        if (path.length > 0) setPathOpen(path, true);
+        if (typeof added.at(-1) === "string") setRenaming(pathId(added));
+      },
+      isOpen: (path) => open[pathId(path)] ?? (all ? all === "open" : path.length <= OPEN_DEPTH),
+      setOpen: setPathOpen,
+      renaming,
+      setRenaming,
+      hintOf: (path) => hints.get(hintKey(clipId, path)),
+      chooseKind: (path, kind) => {
+        kindHints.choose(hintKey(clipId, path), kind);
+        onChange((now) => setIn(now, path, convertToKind(getIn(now, path), kind)));
+      },
+      alignsNames: hasContainers,
+    };
+  }, [clipId, onChange, open, all, renaming, hints, hasContainers]);
   return (
     <InspectorSection
       id="props"
@@ -44,7 +66,7 @@ export function PropsEditor({ clipId, props, onChange }: PropsEditorProps) {
       actions={
         <>
           {mode === "visual" && (
-            <IconButton label="Add field" size="sm" icon={<Plus />} onClick={() => add([])} />
+            <IconButton label="Add field" size="sm" icon={<Plus />} onClick={() => tree.add([])} />
           )}
           {mode === "visual" && hasContainers && (
             <IconButton
@@ -74,18 +96,7 @@ export function PropsEditor({ clipId, props, onChange }: PropsEditorProps) {
       ) : fields.length === 0 ? (
         <SectionNote>This clip uses the component's defaults.</SectionNote>
       ) : (
-        <PropTree
-          value={{
-            clipId,
-            edit: onChange,
-            add,
-            isOpen: (path) => open[pathId(path)] ?? (all ? all === "open" : path.length <= OPEN_DEPTH),
-            setOpen: setPathOpen,
-            renaming,
-            setRenaming,
-            alignsNames: hasContainers,
-          }}
-        >
+        <PropTree value={tree}>
           {fields.map(([name, value]) => (
             <PropRow key={name} path={[name]} value={value} />
           ))}
