@@ -74,7 +74,9 @@ test("draws the very frame that is asked for, with its footage, in any order", a
   await stage.call("setVideoFrames", { [`${src}|${startFromSeconds}|${endAtSeconds}|30|1`]: stills });
   expect(await stage.call("standInCanvas", true)).toBe(true);
   for (const frame of order) {
-    await check(frame, Buffer.from(await stage.call("jpeg", frame, 0.92), "base64"));
+    const picture = await stage.call("picture", frame, { quality: 0.92, rows: 100 });
+    if (picture.state !== "new") expect.unreachable();
+    else await check(frame, Buffer.from(picture.jpeg, "base64"));
   }
   expect(wrong).toEqual([]);
 }, 60_000);
@@ -125,6 +127,11 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
       }`,
     Text: `export default "not a component";`,
     Imports: `import fs from "node:fs"; export default () => fs;`,
+    Leaves: `import { useEffect } from "react";
+      export default function Leaves() {
+        useEffect(() => () => { throw new Error("Broken while leaving"); }, []);
+        return null;
+      }`,
   };
   for (const [name, text] of Object.entries(components)) await site.write(`components/${name}.tsx`, text);
   const message = await site.message(
@@ -135,6 +142,8 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
           { component: "components/Text.tsx", frames: 10 },
           { component: "components/Imports.tsx", frames: 10 },
           { component: "components/Gone.tsx", frames: 10 },
+          { component: "components/Leaves.tsx", frames: 10 },
+          { component: "components/Throws.tsx", frames: 10 },
         ],
       ],
       [SMALL],
@@ -156,6 +165,8 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
     cards.push(await stage.page.run("document.querySelector('.qx-clip-error').innerText.split('\\n')[0]"));
   }
   expect(cards).toEqual(["RUNTIME ERROR", "ERROR WHILE LOADING", "COMPILE ERROR", "MISSING COMPONENT"]);
+  await stage.frame(49);
+  expect(await green(50)).toBe(true);
   const errors = await stage.call("errors");
   expect(errors).toMatchObject([
     {
@@ -165,6 +176,7 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
     },
     { kind: "render", module: "components/Throws.tsx", clipId: "t0c0", frame: 5, message: "Broken at five" },
     { kind: "evaluate", module: "components/Gone.tsx", clipId: "t0c3", frame: 35 },
+    { kind: "render", module: "components/Leaves.tsx", message: "Broken while leaving" },
   ]);
   expect(errors[1]!.stack).toMatch(/Throws \(qx-component:\/\/components\/Throws\.tsx:\d+:\d+\)/);
 });

@@ -49,6 +49,12 @@ export const errorsSoFar = (): StageError[] => [...inRenderMode];
 
 /** Message and stack of anything that was thrown. */
 export function describeThrown(thrown: unknown): Pick<StageError, "message" | "stack"> {
-  if (!(thrown instanceof Error)) return { message: String(thrown) };
-  return { message: plainMessage(thrown.message), ...(thrown.stack && { stack: thrown.stack }) };
+  if (thrown instanceof Error) {
+    return { message: plainMessage(thrown.message), ...(thrown.stack && { stack: thrown.stack }) };
+  }
+  try {
+    return { message: String((thrown as Partial<Error> | null)?.message ?? thrown) };
+  } catch {
+    return { message: "Something was thrown that has no text." };
+  }
 }

@@ -46,17 +46,9 @@ function Picture({
     [manifest, view, componentMap, loaded],
   );
 
-  const resetKey = [
-    assetVersion,
-    view.formatId,
-    view.isolatedClipId,
-    view.focusStack.join("/"),
-    loaded.size,
-  ].join("|");
   const picture = (
-    <PreviewErrorBoundary frame={frame} resetKey={resetKey}>
+    <PreviewErrorBoundary key={assetVersion} frame={frame} content={content}>
       <StoryboardProvider
-        key={assetVersion}
         frame={Math.max(0, Math.min(frame, durationInFrames - 1))}
         config={config}
         playing={!RENDER_MODE && playing && !buffering}
@@ -129,31 +121,37 @@ function onResize(listener: () => void): () => void {
 
 interface BoundaryProps {
   frame: number;
-  /** Another key tries again. */
-  resetKey: string;
+  /** What is drawn inside; when it changes, it is tried again. */
+  content: ReactNode;
   children: ReactNode;
 }
 
 interface BoundaryState {
-  resetKey: string;
+  content: ReactNode;
   failure: { message: string } | null;
 }
 
 /** Catches what escaped every clip. */
 class PreviewErrorBoundary extends Component<BoundaryProps, BoundaryState> {
-  override state: BoundaryState = { resetKey: this.props.resetKey, failure: null };
+  override state: BoundaryState = { content: this.props.content, failure: null };
+  #retriedFrame: number | undefined;
 
   static getDerivedStateFromError = (thrown: unknown): Partial<BoundaryState> => ({
     failure: describeThrown(thrown),
   });
 
   static getDerivedStateFromProps = (
-    { resetKey }: BoundaryProps,
+    { content }: BoundaryProps,
     state: BoundaryState,
-  ): BoundaryState | null => (resetKey === state.resetKey ? null : { resetKey, failure: null });
+  ): BoundaryState | null => (content === state.content ? null : { content, failure: null });
 
   override componentDidCatch(thrown: unknown): void {
-    reportStageError({ kind: "render", ...describeThrown(thrown), frame: this.props.frame });
+    const { frame } = this.props;
+    reportStageError({ kind: "render", ...describeThrown(thrown), frame });
+    // A component that fails while it is taken away has gone with that, and the others can be drawn.
+    if (frame === this.#retriedFrame) return;
+    this.#retriedFrame = frame;
+    this.setState({ failure: null });
   }
 
   override render(): ReactNode {
