@@ -1,7 +1,8 @@
 import { Boxes, Check, Images, Lock, SlidersHorizontal } from "lucide-react";
-import type { KeyboardEvent, ReactNode } from "react";
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { STAGES } from "../../src/shared/workflow.ts";
-import { classes, Tooltip } from "../kit/index.ts";
+import { classes, Tooltip, useWheel } from "../kit/index.ts";
+import { AssetsTab, ComponentsTab, StudioView } from "../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../workspace/index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
 import { UnreadyTab } from "./unready-tab.tsx";
@@ -15,7 +16,16 @@ const SUPPORT = [
 
 /** The stages of a video in their order, then what supports them; below, the view of the chosen tab. */
 export function BodyTabs() {
-  const { tab: chosen, setTab, workflow } = useWorkspace();
+  const { tab: chosen, setTab, workflow, loaded, arriving } = useWorkspace();
+  const strip = useRef<HTMLDivElement>(null);
+  useWheel(strip, (event) => {
+    strip.current!.scrollLeft += event.deltaX + event.deltaY;
+    event.preventDefault();
+  });
+  // Locks make tabs wider, so the strip appears once they are known.
+  const [isKnown, setKnown] = useState(false);
+  if (!isKnown && loaded && !arriving) setKnown(true);
+
   const button = (id: EditorTab, current: boolean, content: ReactNode) => (
     <TabButton
       key={id}
@@ -31,10 +41,14 @@ export function BodyTabs() {
   return (
     <>
       <div
+        ref={strip}
         role="tablist"
         aria-label="Editor"
         onKeyDown={moveFocus}
-        className="flex h-11 shrink-0 overflow-x-auto border-b border-line pr-6 pl-1.5 [scrollbar-width:none] [mask-image:linear-gradient(to_left,transparent,#000_24px)]"
+        className={classes(
+          "flex h-[43px] shrink-0 scroll-px-6 overflow-x-auto pr-6 pl-1.5 [mask-image:linear-gradient(to_left,transparent,#000_24px)] [scrollbar-width:none]",
+          !isKnown && "invisible",
+        )}
       >
         {STAGES.map(({ id, label }, index) => {
           const approved = !!workflow?.stages.find((stage) => stage.id === id)?.approvedAt;
@@ -64,7 +78,7 @@ export function BodyTabs() {
         role="tabpanel"
         id="editor-body"
         aria-labelledby={`tab-${chosen}`}
-        className="flex min-h-0 flex-1 flex-col"
+        className="flex min-h-0 flex-1 flex-col border-t border-line"
       >
         <Body />
       </div>
@@ -75,11 +89,13 @@ export function BodyTabs() {
 function Body() {
   const { tab, videos, loaded, activeVideo, arriving } = useWorkspace();
   if (loaded && videos.length === 0 && tab !== "components" && tab !== "assets") return <EmptyWorkspace />;
-  if (tab === "components" || tab === "assets") return <UnreadyTab tab={tab} />;
+  if (tab === "components") return <ComponentsTab />;
+  if (tab === "assets") return <AssetsTab />;
   // A moment later the video may open on another tab.
   if (!activeVideo || arriving) return null;
   if (tab === "settings") return <VideoSettingsTab key={activeVideo.slug} video={activeVideo} />;
-  return <UnreadyTab key={tab === "video" ? tab : `${tab}:${activeVideo.slug}`} tab={tab} />;
+  if (tab === "video") return <StudioView video={activeVideo} />;
+  return <UnreadyTab key={`${tab}:${activeVideo.slug}`} tab={tab} />;
 }
 
 interface TabButtonProps {
@@ -93,33 +109,40 @@ interface TabButtonProps {
   children: ReactNode;
 }
 
-const TabButton = ({ id, active, lock, current, onSelect, children }: TabButtonProps) => (
-  <Tooltip content={lock} side="bottom">
-    <button
-      type="button"
-      role="tab"
-      id={`tab-${id}`}
-      aria-selected={active}
-      aria-controls="editor-body"
-      aria-disabled={lock !== null || undefined}
-      tabIndex={active ? 0 : -1}
-      onClick={lock === null ? onSelect : undefined}
-      className={classes(
-        "relative flex shrink-0 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors -outline-offset-4!",
-        active
-          ? "font-medium text-accent-ink after:absolute after:inset-x-2.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
-          : lock
-            ? "cursor-not-allowed text-muted opacity-55"
-            : current
-              ? "text-ink"
-              : "text-muted hover:text-ink",
-      )}
-    >
-      {children}
-      {lock && <Lock size={12} aria-hidden />}
-    </button>
-  </Tooltip>
-);
+function TabButton({ id, active, lock, current, onSelect, children }: TabButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (active) button.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active]);
+  return (
+    <Tooltip content={lock} side="bottom">
+      <button
+        ref={button}
+        type="button"
+        role="tab"
+        id={`tab-${id}`}
+        aria-selected={active}
+        aria-controls="editor-body"
+        aria-disabled={lock !== null || undefined}
+        tabIndex={active ? 0 : -1}
+        onClick={lock === null ? onSelect : undefined}
+        className={classes(
+          "relative flex shrink-0 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors -outline-offset-4!",
+          active
+            ? "font-medium text-accent-ink after:absolute after:inset-x-2.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
+            : lock
+              ? "cursor-not-allowed text-muted opacity-55"
+              : current
+                ? "text-ink"
+                : "text-muted hover:text-ink",
+        )}
+      >
+        {children}
+        {lock && <Lock size={12} aria-hidden />}
+      </button>
+    </Tooltip>
+  );
+}
 
 interface StepMarkerProps {
   /** From 1. */

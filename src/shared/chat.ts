@@ -61,13 +61,13 @@ export interface ComponentPresence {
   name: string;
   unsaved: boolean;
   usages: { video: string; videoTitle: string; clipId: string; clipTitle: string }[];
-  /** Null while the preview is closed. `propsFrom` names the clip whose props it shows. */
+  /** Null while the preview is closed. `propsFrom` is the clip whose props it shows. */
   preview: {
     frame: number;
     durationInFrames: number;
     fps: number;
     playing: boolean;
-    propsFrom: string | null;
+    propsFrom: { video: string; clipId: string; clipTitle: string } | null;
   } | null;
   compileError: string | null;
   runtimeError: string | null;

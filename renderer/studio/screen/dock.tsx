@@ -4,7 +4,7 @@ import { classes } from "../../kit/index.ts";
 import { useStore } from "../../store.ts";
 import { clampDockHeight, DOCK_DEFAULT_HEIGHT, DOCK_MIN_HEIGHT } from "./dock-height.ts";
 import type { VideoProblems } from "./problems.ts";
-import { RowResizer } from "./row-resizer.tsx";
+import { RowResizer } from "../row-resizer.tsx";
 import type { VideoLayout } from "./video-layout.ts";
 
 export type DockPanel = StudioPresence["panel"];

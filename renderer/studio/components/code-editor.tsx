@@ -1,0 +1,98 @@
+import {
+  autocompletion,
+  closeBrackets,
+  closeBracketsKeymap,
+  completionKeymap,
+} from "@codemirror/autocomplete";
+import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
+import { javascript } from "@codemirror/lang-javascript";
+import { bracketMatching, foldGutter, foldKeymap, indentOnInput, indentUnit } from "@codemirror/language";
+import { lintKeymap } from "@codemirror/lint";
+import { highlightSelectionMatches, searchKeymap } from "@codemirror/search";
+import { EditorState } from "@codemirror/state";
+import {
+  crosshairCursor,
+  drawSelection,
+  dropCursor,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+  rectangularSelection,
+} from "@codemirror/view";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { codeLook } from "./code-look.ts";
+
+const FEATURES = [
+  lineNumbers(),
+  highlightActiveLineGutter(),
+  highlightSpecialChars(),
+  history(),
+  foldGutter(),
+  drawSelection(),
+  dropCursor(),
+  EditorState.allowMultipleSelections.of(true),
+  indentOnInput(),
+  bracketMatching(),
+  closeBrackets(),
+  autocompletion(),
+  rectangularSelection(),
+  crosshairCursor(),
+  highlightActiveLine(),
+  highlightSelectionMatches(),
+  keymap.of([
+    ...closeBracketsKeymap,
+    ...defaultKeymap,
+    ...searchKeymap,
+    ...historyKeymap,
+    ...foldKeymap,
+    ...completionKeymap,
+    ...lintKeymap,
+    indentWithTab,
+  ]),
+  javascript({ jsx: true, typescript: true }),
+  indentUnit.of("  "),
+  codeLook,
+];
+
+export interface CodeEditorProps {
+  /** The accessible name. */
+  label: string;
+  value: string;
+  /** Hears the whole text with every change. */
+  onChange: (text: string) => void;
+}
+
+/** The source of a component. A text that comes from elsewhere takes the place of the whole one, as one undo step. */
+export function CodeEditor({ label, value, onChange }: CodeEditorProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(null);
+  const report = useEffectEvent(onChange);
+  const firstText = useEffectEvent(() => value);
+
+  useEffect(() => {
+    const editor = new EditorView({
+      parent: box.current!,
+      doc: firstText(),
+      extensions: [
+        FEATURES,
+        EditorView.contentAttributes.of({ "aria-label": label }),
+        EditorView.updateListener.of((update) => {
+          if (update.docChanged) report(update.state.doc.toString());
+        }),
+      ],
+    });
+    view.current = editor;
+    return () => editor.destroy();
+  }, [label]);
+
+  useEffect(() => {
+    const { state } = view.current!;
+    // What was typed here comes back as it is.
+    if (state.doc.toString() === value) return;
+    view.current!.dispatch({ changes: { from: 0, to: state.doc.length, insert: value } });
+  }, [value]);
+  return <div ref={box} className="min-h-0 flex-1 overflow-hidden" />;
+}

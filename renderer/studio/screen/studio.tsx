@@ -1,0 +1,178 @@
+import { TriangleAlert } from "lucide-react";
+import { useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { setStudioPresence } from "../../assistant/index.ts";
+import { Banner, SplitPane, useTheme } from "../../kit/index.ts";
+import { useStore } from "../../store.ts";
+import { useWorkspace } from "../../workspace/index.ts";
+import { ProblemsPanel } from "../problems/index.ts";
+import { useNodePreviews, type StudioSession } from "../session/index.ts";
+import { StageFrame } from "../stage/index.ts";
+import { ClipInspector } from "./clip-inspector.tsx";
+import { Dock, DockTabs, type DockPanel } from "./dock.tsx";
+import { ErrorBar } from "./error-bar.tsx";
+import { FocusModeBar } from "./focus-mode-bar.tsx";
+import {
+  INSPECTOR_MAX_WIDTH,
+  INSPECTOR_MIN_WIDTH,
+  persistInspectorWidth,
+  readInspectorWidth,
+} from "./inspector-width.ts";
+import { LevelTimeline } from "./level-timeline.tsx";
+import { shownLevel } from "./level.ts";
+import { studioPresence } from "./presence.ts";
+import { videoProblems } from "./problems.ts";
+import { useStudioShortcuts } from "./shortcuts.ts";
+import { StudioScreen } from "./studio-screen.ts";
+import { StudioToolbar } from "./studio-toolbar.tsx";
+import { Transport } from "./transport.tsx";
+
+/** Narrowest picture, in pixels. */
+const STAGE_MIN_WIDTH = 320;
+
+/** A video that plays, with its timeline, and the selected clip beside it. The session has a manifest. */
+export function Studio({ session }: { session: StudioSession }) {
+  const { info } = useWorkspace();
+  const [screen] = useState(() => new StudioScreen(session, info.manifest.id));
+  useEffect(() => screen.start(), [screen]);
+  const { editor, focus, layout, stage } = screen;
+  const { playback } = stage;
+
+  const snapshot = useStore(session).snapshot!;
+  const edited = useStore(editor);
+  const { manifest } = edited;
+  const focused = useStore(focus);
+  const { hiddenTracks, snap } = useStore(layout);
+  const level = useMemo(() => shownLevel(manifest, focused), [manifest, focused]);
+  const problems = useMemo(() => videoProblems(snapshot, manifest), [snapshot, manifest]);
+
+  const [chosenFormat, setFormat] = useState("");
+  const { id: formatId } = manifest.formats.find(({ id }) => id === chosenFormat) ?? manifest.formats[0]!;
+  const [muted, setMuted] = useState(false);
+  const [loop, setLoop] = useState(false);
+  const [panel, setPanel] = useState<DockPanel>("timeline");
+  const [inspectorOpen, setInspectorOpen] = useState(true);
+  const [inspectorWidth] = useState(readInspectorWidth);
+
+  const dark = useTheme().resolved === "dark";
+  const { focusStack, isolatedClipId } = focused;
+  const view = useMemo(
+    () => ({ formatId, focusStack, isolatedClipId, propOverrides: {}, hiddenTracks: [...hiddenTracks] }),
+    [formatId, focusStack, isolatedClipId, hiddenTracks],
+  );
+  useLayoutEffect(() => stage.show({ snapshot, manifest, view, muted, loop, dark }));
+
+  const previews = useNodePreviews({
+    slug: session.slug,
+    formatId,
+    clipIds: level.tracks.flatMap((track) => track.clips.map(({ id }) => id)),
+    revision: useMemo(() => {
+      const { manifest, assetVersion, modules } = snapshot;
+      return JSON.stringify([manifest, assetVersion, modules.map(({ id, version }) => [id, version])]);
+    }, [snapshot]),
+    paused: edited.isDragging,
+  });
+
+  // What the assistant is told follows the playhead without drawing anything.
+  useEffect(() => {
+    const isSaved = edited.saveState === "saved";
+    const tell = () =>
+      setStudioPresence(
+        studioPresence({ ...level, ...focused, ...playback.state, manifest, formatId, isSaved, panel }),
+      );
+    tell();
+    const stop = playback.subscribe(tell);
+    return () => {
+      stop();
+      setStudioPresence(null);
+    };
+  }, [level, focused, playback, manifest, formatId, edited.saveState, panel]);
+
+  const lastFrame = Math.max(0, level.durationInFrames - 1);
+  useStudioShortcuts({
+    save: () => void screen.save(),
+    undo: editor.undo,
+    redo: editor.redo,
+    duplicate: screen.duplicateSelection,
+    remove: screen.removeSelection,
+    togglePlay: playback.togglePlay,
+    leave: () => void (focus.leave() || focus.select(null)),
+    step: (frames) => playback.seek(Math.max(0, Math.min(lastFrame, playback.state.frame + frames))),
+  });
+  const showProblem = (clipId: string, frame?: number) => {
+    focus.select(clipId);
+    if (frame !== undefined) playback.seek(frame);
+    setPanel("timeline");
+  };
+
+  return (
+    <>
+      <StudioToolbar
+        path={level.path}
+        onLeaveTo={focus.leaveTo}
+        formats={manifest.formats}
+        formatId={formatId}
+        onFormat={setFormat}
+        save={edited}
+        inspectorOpen={inspectorOpen}
+        onToggleInspector={() => setInspectorOpen(!inspectorOpen)}
+      />
+      {snapshot.manifestErrors.length > 0 && (
+        <div className="border-b border-line p-2">
+          <Banner tone="warning" icon={<TriangleAlert />}>
+            {`video.json has errors, so the preview is showing the last valid timeline. ${snapshot.manifestErrors[0]}`}
+          </Banner>
+        </div>
+      )}
+      <SplitPane
+        label="Resize inspector"
+        side="end"
+        defaultWidth={inspectorWidth}
+        min={INSPECTOR_MIN_WIDTH}
+        max={INSPECTOR_MAX_WIDTH}
+        restMin={STAGE_MIN_WIDTH}
+        onResize={persistInspectorWidth}
+        pane={
+          inspectorOpen && (
+            <ClipInspector screen={screen} manifest={manifest} snapshot={snapshot} previews={previews} />
+          )
+        }
+      >
+        <div className="relative min-h-0 flex-1 bg-sunken">
+          <StageFrame host={stage} processing={snapshot.processing} />
+          {level.path.length > 1 && <FocusModeBar title={level.path.at(-1)!.title} onBack={focus.leave} />}
+          {problems.errors.length > 0 && (
+            <ErrorBar
+              errors={problems.errors}
+              onShowProblems={() => setPanel("problems")}
+              onReload={() => screen.reload()}
+            />
+          )}
+        </div>
+      </SplitPane>
+      <Dock layout={layout}>
+        <Transport
+          playback={playback}
+          lastFrame={lastFrame}
+          durationInFrames={level.durationInFrames}
+          fps={manifest.fps}
+          editor={editor}
+          snap={snap}
+          onToggleSnap={layout.toggleSnap}
+          loop={loop}
+          onToggleLoop={() => setLoop(!loop)}
+          muted={muted}
+          onToggleMuted={() => setMuted(!muted)}
+        >
+          <DockTabs panel={panel} onChange={setPanel} problems={problems} />
+        </Transport>
+        <div className="min-h-0 flex-1">
+          {panel === "timeline" ? (
+            <LevelTimeline screen={screen} level={level} previews={previews} problems={problems} />
+          ) : (
+            <ProblemsPanel diagnostics={problems.diagnostics} onSelectClip={showProblem} />
+          )}
+        </div>
+      </Dock>
+    </>
+  );
+}
