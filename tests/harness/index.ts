@@ -101,7 +101,7 @@ export class Ostrel implements AsyncDisposable {
     this.#process = undefined;
     await (await this.#browser?.catch(() => undefined))?.close();
     this.#browser = undefined;
-    this.#expectCleanEnd();
+    await this.#expectCleanEnd();
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -243,13 +243,13 @@ export class Ostrel implements AsyncDisposable {
     return chromium.connectOverCDP(address);
   }
 
-  #expectCleanEnd(): void {
+  async #expectCleanEnd(): Promise<void> {
     const failure = this.output.indexOf("[unexpected]");
     if (failure >= 0) throw new Error(`Something failed in the app:\n${this.output.slice(failure)}`);
-    const temporary = fs.readdirSync(path.join(this.#place, "tmp"));
-    if (temporary.length > 0) throw new Error(`The app has left temporary files: ${temporary.join(", ")}`);
-    const processes = processesOf(this.home);
-    if (processes.length > 0) throw new Error(`The app has left processes:\n${processes.join("\n")}`);
+    const left = () => [...fs.readdirSync(path.join(this.#place, "tmp")), ...processesOf(this.home)];
+    // The browser's own helpers end a moment after it.
+    for (let tries = 0; tries < 40 && left().length > 0; tries += 1) await wait(50);
+    if (left().length > 0) throw new Error(`The app has left something behind:\n${left().join("\n")}`);
   }
 }
 
