@@ -123,6 +123,10 @@ class BrowserPage implements HiddenPage {
       ...size,
     });
     const page = (this.#page = await connection.attach(targetId));
+    // Nobody is there to answer a page's "alert", and the page would wait for ever.
+    page.on("Page.javascriptDialogOpening", () => {
+      page.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+    });
     await Promise.all([
       page.send("Page.enable"),
       page.send("Runtime.enable"),
