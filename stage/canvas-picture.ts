@@ -1,16 +1,25 @@
+import type { CanvasPicture } from "../src/shared/stage-protocol.ts";
+
 /**
  * Gets the picture out of the page without a screenshot: it stands inside a canvas, which draws it and hands it
- * out. That takes half the time. What elements draw by themselves, such as a canvas in the picture, can be
- * missing, so whoever uses this compares with a screenshot first.
+ * out, for half the work. A few things come out differently there, so whoever uses this compares with screenshots
+ * first.
  */
 
-/** The engine's own addition to canvases, where it is switched on. */
+/** The engine's own additions to canvases, where they are switched on. */
 type DrawingContext = CanvasRenderingContext2D & {
   drawElementImage(element: Element, x: number, y: number): void;
 };
-type PaintingCanvas = HTMLCanvasElement & { onpaint: (() => void) | null; requestPaint(): void };
+type PaintEvent = Event & { changedElements: Element[] };
+type PaintingCanvas = HTMLCanvasElement & {
+  onpaint: ((event: PaintEvent) => void) | null;
+  requestPaint(): void;
+};
 
 let canvas: PaintingCanvas | undefined;
+/** The picture looks otherwise than the one that was handed out last. */
+let hasChanged = true;
+let painted: () => void = () => undefined;
 
 /** Moves the picture into a canvas, or back onto the page. False when this engine can't draw it there. */
 export function standInCanvas(inside: boolean): boolean {
@@ -20,8 +29,13 @@ export function standInCanvas(inside: boolean): boolean {
     canvas = document.createElement("canvas") as PaintingCanvas;
     canvas.setAttribute("layoutsubtree", "");
     canvas.style.display = "block";
+    canvas.onpaint = ({ changedElements }) => {
+      hasChanged ||= changedElements.length > 0;
+      painted();
+    };
     picture.replaceWith(canvas);
     canvas.append(picture);
+    hasChanged = true;
   } else if (!inside && canvas) {
     canvas.replaceWith(picture);
     canvas = undefined;
@@ -29,20 +43,45 @@ export function standInCanvas(inside: boolean): boolean {
   return true;
 }
 
-/** The picture as it stands, as the text of a JPEG in base 64. */
-export async function canvasJpeg(quality: number): Promise<string> {
+/** The picture as it stands, drawn in strips of so many rows. */
+export async function canvasPicture(quality: number, rows: number): Promise<CanvasPicture> {
   if (!canvas) throw new Error("The picture doesn't stand in a canvas.");
   const target = canvas;
   const picture = target.firstElementChild as HTMLElement;
   const { width, height } = document.getElementById("qx-frame")!.getBoundingClientRect();
-  if (target.width !== width || target.height !== height) Object.assign(target, { width, height });
-  // Read back for every frame, so it is best kept out of the graphics memory.
-  const context = target.getContext("2d", { alpha: false, willReadFrequently: true }) as DrawingContext;
+  if (target.width !== width || target.height !== height) {
+    Object.assign(target, { width, height });
+    hasChanged = true;
+  }
   await new Promise<void>((resolve) => {
-    target.onpaint = () => resolve();
+    painted = resolve;
     target.requestPaint();
   });
-  target.onpaint = null;
-  context.drawElementImage(picture, 0, 0);
-  return target.toDataURL("image/jpeg", quality).replace(/^[^,]*,/, "");
+  if (holdsForeignPictures()) return { state: "unfit" };
+  if (!hasChanged && !holdsPlayers()) return { state: "same" };
+  hasChanged = false;
+
+  // Read back for every frame, so it is best kept out of the graphics memory.
+  const context = target.getContext("2d", { alpha: false, willReadFrequently: true }) as DrawingContext;
+  for (let top = 0; top < height; top += rows) {
+    context.save();
+    context.beginPath();
+    context.rect(0, top, width, rows);
+    context.clip();
+    context.drawElementImage(picture, 0, 0);
+    context.restore();
+  }
+  const jpeg = await new Promise<Blob | null>((resolve) => target.toBlob(resolve, "image/jpeg", quality));
+  if (!jpeg) throw new Error("The picture is too large for a canvas.");
+  return { state: "new", jpeg: (await jpeg.bytes()).toBase64() };
 }
+
+const canvases = document.getElementsByTagName("canvas");
+const frames = document.getElementsByTagName("iframe");
+const videos = document.getElementsByTagName("video");
+
+/** Another canvas, or something beside the picture's root: neither is sure to be drawn. */
+const holdsForeignPictures = () => canvases.length > 1 || canvas!.nextElementSibling !== null;
+
+/** What may look otherwise without the canvas hearing of it. */
+const holdsPlayers = () => videos.length > 0 || frames.length > 0;

@@ -1,6 +1,6 @@
 import type { StageApi } from "../src/shared/stage-protocol.ts";
 import { assetsReady } from "./assets-ready.ts";
-import { canvasJpeg, standInCanvas } from "./canvas-picture.ts";
+import { canvasPicture, standInCanvas } from "./canvas-picture.ts";
 import { resetDelayRenderState } from "./engine/core/index.ts";
 import { notedStarts } from "./engine/core/starts.ts";
 import { collectAudioClips, collectVideoClips } from "./engine/media/index.ts";
@@ -32,10 +32,11 @@ export const renderApi: StageApi = {
     await animationFrame();
   },
   standInCanvas,
-  async jpeg(frame, quality, timeoutMs = 15_000) {
+  async picture(frame, { quality, rows = Infinity, timeoutMs = 15_000 }) {
     this.setFrame(frame);
+    await animationFrame();
     await assetsReady(timeoutMs);
-    return canvasJpeg(quality);
+    return canvasPicture(quality, rows);
   },
   collectAudioClips,
   collectVideoClips,

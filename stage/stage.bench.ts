@@ -55,6 +55,6 @@ export async function run(): Promise<void> {
     await stage.page.capture("jpeg", { quality: 92 });
   });
   await stage.call("standInCanvas", true);
-  const canvas = await perFrame((frame) => stage.call("jpeg", frame, 0.92));
+  const canvas = await perFrame((frame) => stage.call("picture", frame, { quality: 0.92 }));
   console.log(`A frame in 1920 × 1080, one page: ${screenshots} by screenshot, ${canvas} from a canvas`);
 }

@@ -114,6 +114,12 @@ export const HEARTBEAT_MS = 250;
 // ── Render mode ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /**
+ * A frame from a canvas, as a JPEG in base 64; or "same", when it looks like the one handed out before; or "unfit",
+ * when it holds what only a screenshot is sure to show.
+ */
+export type CanvasPicture = { state: "new"; jpeg: string } | { state: "same" } | { state: "unfit" };
+
+/**
  * The object `__STORYBOARD__` of a stage page in render mode. A driver loads, waits until the page is ready,
  * and then asks for one frame after another: `setFrame`, `waitForReady`, capture.
  */
@@ -129,16 +135,24 @@ export interface StageApi {
   /** Resolves when the drawn frame has its fonts, images and footage. */
   waitForReady(timeoutMs?: number): Promise<void>;
   /**
-   * Moves the picture into a canvas that `jpeg` reads, or back to where a screenshot finds it. False when the
+   * Moves the picture into a canvas that `picture` reads, or back to where a screenshot finds it. False when the
    * engine can't draw it there.
    */
   standInCanvas(inside: boolean): boolean;
   /**
-   * Draws a frame, waits for its assets and answers it as a JPEG in base 64; `quality` is from 0 to 1. In place
-   * of `setFrame`, `waitForReady` and a screenshot, in half the time. But canvases inside the picture are
-   * missing, so compare some frames first.
+   * Draws a frame, waits for its assets and hands it out: in place of `setFrame`, `waitForReady` and a screenshot,
+   * for half the work. But some pictures come out differently, so compare first.
    */
-  jpeg(frame: number, quality: number, timeoutMs?: number): Promise<string>;
+  picture(
+    frame: number,
+    options: {
+      /** From 0 to 1. */
+      quality: number;
+      /** Height of the strips in which it is drawn. Low ones need less memory, which is dear to get anew. */
+      rows?: number;
+      timeoutMs?: number;
+    },
+  ): Promise<CanvasPicture>;
   collectAudioClips(): RenderAudioClip[];
   collectVideoClips(): RenderVideoClip[];
   /**
