@@ -1,18 +1,47 @@
-import { StrictMode, type ReactNode } from "react";
+import { TriangleAlert } from "lucide-react";
+import { Component, StrictMode, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
-import { ThemeProvider, Toaster, TooltipProvider } from "./kit/index.ts";
+import { Button, EmptyState, ThemeProvider, Toaster, TooltipProvider } from "./kit/index.ts";
 import "./styles/index.css";
 
 /** Shows a screen with what every page has around it: the theme, the tooltips' shared delay and the notices. */
 export function showPage(screen: ReactNode) {
-  createRoot(document.getElementById("root")!).render(
+  // Caught or not, a fault is reported.
+  createRoot(document.getElementById("root")!, { onCaughtError: reportError }).render(
     <StrictMode>
       <ThemeProvider>
         <TooltipProvider>
-          {screen}
+          <FaultBoundary>{screen}</FaultBoundary>
           <Toaster />
         </TooltipProvider>
       </ThemeProvider>
     </StrictMode>,
   );
+}
+
+/** A fault that nobody else has caught would leave the window empty. */
+class FaultBoundary extends Component<{ children: ReactNode }, { fault?: string }> {
+  override state: { fault?: string } = {};
+
+  static getDerivedStateFromError(error: unknown) {
+    return { fault: error instanceof Error ? error.message : String(error) };
+  }
+
+  override render() {
+    const { fault } = this.state;
+    if (fault === undefined) return this.props.children;
+    return (
+      <EmptyState
+        icon={<TriangleAlert />}
+        title="Something went wrong in this window"
+        actions={
+          <Button variant="solid" onClick={() => location.reload()}>
+            Reload
+          </Button>
+        }
+      >
+        <span className="select-text">{fault}</span>
+      </EmptyState>
+    );
+  }
 }

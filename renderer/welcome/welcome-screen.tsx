@@ -32,7 +32,7 @@ export function WelcomeScreen({ onOpenSettings }: { onOpenSettings: () => void }
 
   return (
     <main className="grid h-full grid-cols-[minmax(320px,42%)_minmax(0,1fr)]">
-      <div className="window-handle absolute inset-x-0 top-0 h-11" />
+      <div className="window-handle pointer-events-none absolute inset-x-0 top-0 h-11" />
       <section className="flex flex-col justify-center overflow-y-auto px-12 py-14">
         <AppLogo size={44} />
         <h1 className="mt-5 font-display text-2xl font-bold">Ostrel</h1>
