@@ -28,9 +28,13 @@ export function reportPreviewStatus(): void {
 const reported = new Set<string>();
 const inRenderMode: StageError[] = [];
 
+/** Modules whose next version is on its way. What the old one still draws wrong is nobody's business any more. */
+export const outgoing = new Set<string>();
+
 /** Reports a problem once. One that names no module belongs to the module that its stack names first. */
 export function reportStageError(problem: StageError): void {
   const module = problem.module ?? componentPositions(problem.stack ?? "")[0]?.module;
+  if (module !== undefined && problem.kind === "render" && outgoing.has(module)) return;
   const error = module === undefined ? problem : { ...problem, module };
   const key = [error.kind, error.module, error.clipId, error.message].map((part) => part ?? "").join("|");
   if (reported.has(key)) return;

@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import { componentScriptName, type CompiledModule } from "../../src/shared/studio.ts";
 import { post } from "../host.ts";
-import { describeThrown, forgetErrorsOf, reportStageError } from "../reports.ts";
+import { describeThrown, forgetErrorsOf, outgoing, reportStageError } from "../reports.ts";
 import { STAGE_MODULES } from "./provided.ts";
 
 export interface LoadedModule {
@@ -31,12 +31,14 @@ export async function loadModules(
   disabled: ReadonlySet<string> = new Set(),
 ): Promise<Map<string, LoadedModule>> {
   const loaded = new Map(before);
+  for (const { id } of modules) outgoing.add(id);
   for (const module of modules) {
     forgetErrorsOf(module.id);
     const result = await loadCompiledModule(module, disabled.has(module.id));
     loaded.set(module.id, result);
     if (!result.problem) post({ type: "moduleOk", module: module.id });
   }
+  outgoing.clear();
   return loaded;
 }
 
