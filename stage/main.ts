@@ -22,5 +22,10 @@ window.addEventListener("unhandledrejection", ({ reason }) =>
   reportStageError({ kind: "async", ...describeThrown(reason), frame: state.frame }),
 );
 
+// A link belongs to the picture. Followed, it would put another page in the picture's place.
+window.addEventListener("click", (event) => {
+  if (event.target instanceof Element && event.target.closest("a")) event.preventDefault();
+});
+
 if (RENDER_MODE) Object.assign(window, { __STORYBOARD__: renderApi });
 else listenToHost(queueMessage);

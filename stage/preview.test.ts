@@ -88,7 +88,7 @@ test("plays in real time, to the end or round and round", async () => {
   await stage.heard((message) => message.type === "frame" && !message.playing);
 });
 
-test("takes its port from the page around it only", async () => {
+test("takes its port from the page around it only, and follows no link", async () => {
   await using stage: PreviewPage = await site.preview(SIZE);
   await site.write(
     "components/Intruder.tsx",
@@ -96,6 +96,10 @@ test("takes its port from the page around it only", async () => {
       const { port1, port2 } = new MessageChannel();
       port1.onmessage = () => Promise.reject(new Error("Heard the host"));
       window.postMessage({ type: "qx-stage-init" }, "*", [port2]);
+      const link = document.createElement("a");
+      link.href = "about:blank";
+      document.body.append(link);
+      link.click();
       return null;
     }`,
   );
