@@ -37,7 +37,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
           kind && "hover:border-line-strong",
         )}
       >
-        <div className="grid aspect-video place-items-center bg-sunken text-muted">
+        <div className="relative grid aspect-video place-items-center bg-sunken text-muted">
           {Icon ? (
             <Icon size={26} strokeWidth={1.5} />
           ) : (
@@ -46,7 +46,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
               alt=""
               loading="lazy"
               draggable={false}
-              className="size-full object-contain"
+              className="absolute inset-0 size-full object-contain"
             />
           )}
         </div>

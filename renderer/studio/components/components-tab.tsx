@@ -46,7 +46,7 @@ export function ComponentsTab() {
 
   return (
     <div className="flex min-h-0 flex-1">
-      <div className="flex w-85 shrink-0 flex-col border-r border-line bg-panel">
+      <div className="flex w-[min(340px,45%)] shrink-0 flex-col border-r border-line bg-panel">
         <div className="relative border-b border-line p-2">
           <Search size={14} className="absolute top-1/2 left-4.5 -translate-y-1/2 text-muted" />
           <Input

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { startOstrel } from "../harness/index.ts";
+import { card, selectClip, StudioVideo } from "./workspace.ts";
+
+test("a title that is being typed when the window closes is on the disk", async () => {
+  await using app = await startOstrel();
+  const page = await app.window();
+  await app.signIn();
+  const video = new StudioVideo(app, [{ id: "main", clips: [card("one"), card("two")] }]);
+  await video.open(page);
+  await selectClip(page, "two");
+  await page.getByLabel("Title", { exact: true }).fill("Half typed");
+  await page.close({ runBeforeUnload: true });
+  await expect.poll(() => video.titles()).toEqual(["one", "Half typed"]);
+});
+
+test("edits, undo and another program's changes end up on screen and on the disk alike", async () => {
+  await using app = await startOstrel();
+  const page = await app.window();
+  await app.signIn();
+  const video = new StudioVideo(app, [{ id: "main", clips: [card("one"), card("two")] }]);
+  await video.open(page);
+  const clips = () => video.manifest.tracks.flatMap((track) => track.clips.map(({ id }) => id));
+
+  await selectClip(page, "one");
+  await page.keyboard.press("Control+d");
+  await expect.poll(clips).toEqual(["one", "two", "one-2"]);
+  await page.keyboard.press("Delete");
+  await expect.poll(clips).toEqual(["one", "two"]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(clips).toEqual(["one", "two", "one-2"]);
+
+  // Typed and saved at once, while somebody else's track isn't reported yet.
+  video.write({
+    tracks: [...video.manifest.tracks, { id: "theirs", title: "Theirs", clips: [card("new")] }],
+  });
+  await selectClip(page, "two");
+  await page.keyboard.press("Control+d");
+  await page.getByText("Theirs").first().waitFor();
+  await page.getByText("Saved").waitFor();
+  expect(clips()).toEqual(["one", "two", "one-2", "new"]);
+
+  await selectClip(page, "new");
+  await page.getByLabel("Title", { exact: true }).fill("Ours");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => video.titles()).toContain("Ours");
+  await page.getByRole("tab", { name: "Assets" }).click();
+  await page.getByRole("tab", { name: "Video" }).click();
+  await page.getByRole("button", { name: "Ours", exact: true }).waitFor();
+});
