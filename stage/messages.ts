@@ -7,7 +7,7 @@ import { loadModules } from "./modules/load.ts";
 import { describeThrown, reportFrame, reportPreviewStatus, reportStageError } from "./reports.ts";
 import { state } from "./state.ts";
 import { draw } from "./view/draw.tsx";
-import { pause, play } from "./view/playback.ts";
+import { pause, play, seek } from "./view/playback.ts";
 
 let last: Promise<void> = Promise.resolve();
 
@@ -37,7 +37,7 @@ async function handle(message: HostMessage): Promise<void> {
       state.view = keepUnchanged(state.view, message.view);
       break;
     case "seek":
-      state.frame = Math.max(0, Math.round(message.frame));
+      seek(Math.max(0, Math.round(message.frame)));
       break;
     case "setMuted":
       state.muted = message.muted;

@@ -1,7 +1,7 @@
 import { reportFrame, reportPreviewStatus } from "../reports.ts";
 import { currentDuration, state } from "../state.ts";
 import { bufferingTracker } from "./buffering.ts";
-import { draw } from "./draw.tsx";
+import { draw, drawNow } from "./draw.tsx";
 
 /** When the clock was last read, in milliseconds, and the part of a frame that has passed since. */
 let lastStep = 0;
@@ -28,6 +28,18 @@ export function pause(): void {
   reportPreviewStatus();
 }
 
+/**
+ * Goes to another frame. While playing, sound and footage only follow a large step by themselves; so they stand
+ * still for one draw, which brings them to the very place, and go on from there.
+ */
+export function seek(frame: number): void {
+  state.frame = frame;
+  if (!state.playing) return;
+  state.playing = false;
+  drawNow();
+  state.playing = true;
+}
+
 /** Moves on by as many frames as time has passed, so that a late tick skips some and stays in step. */
 function playbackTick(now: number): void {
   if (!state.playing || !state.manifest) return;
@@ -50,8 +62,10 @@ function advance(frames: number): void {
   passed -= whole;
   const duration = currentDuration();
   const next = state.frame + whole;
-  if (next < duration || state.loop) {
-    state.frame = next % duration;
+  if (next < duration) {
+    state.frame = next;
+  } else if (state.loop) {
+    seek(next % duration);
   } else {
     state.frame = duration - 1;
     state.playing = false;

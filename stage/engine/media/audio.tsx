@@ -90,6 +90,7 @@ function AudioElementPlayer({ src, time, playing, muted, loop, volume }: AudioEl
       preload="auto"
       style={{ display: "none" }}
       onLoadedMetadata={sync}
+      onSeeked={sync}
     />
   );
 }
