@@ -87,6 +87,7 @@ test("a sequence shifts time, ends, and lets its content inherit the rest of its
     );
   expect([9, 10, 14, 15].map((frame) => at(frame, 5))).toEqual(["", "0/5", "4/5", ""]);
   expect(at(29)).toBe("19/20");
+  expect(drawn(29, <Sequence from={NaN}>Never</Sequence>)).toBe("");
 });
 
 test("a series plays its members in turn, with offsets, and takes nothing else", () => {

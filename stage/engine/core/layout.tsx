@@ -46,11 +46,9 @@ export function Sequence({
   const absoluteFrame = useAbsoluteFrame();
   const frame = useCurrentFrame() - from;
   const parentDuration = useSequenceDuration();
-  if (frame < 0) {
-    noteStart(Math.ceil(absoluteFrame - frame));
-    return null;
-  }
-  if (durationInFrames !== undefined && frame >= durationInFrames) return null;
+  if (frame < 0) noteStart(Math.ceil(absoluteFrame - frame));
+  // A start that is no number never comes: so it is after a member of a Series that has no length.
+  if (!(frame >= 0) || (durationInFrames !== undefined && frame >= durationInFrames)) return null;
 
   const inherited = parentDuration === undefined ? undefined : Math.max(0, parentDuration - from);
   return (
