@@ -21,23 +21,29 @@ export function buildPage(module?: string): Promise<BuiltPage> {
   return building;
 }
 
+/** Builds the page that is framed to run components. */
+export const buildStage = (): Promise<BuiltPage> => (stage ??= bundle(join(root, "../stage"), "index.html"));
+let stage: Promise<BuiltPage> | undefined;
+
 async function run(entry: string): Promise<BuiltPage> {
+  const page = await bundle(root, entry);
+  if (!page.has("index.html")) page.set("index.html", pageAround(entry, [...page.keys()]));
+  return page;
+}
+
+async function bundle(folder: string, entry: string): Promise<BuiltPage> {
   const result = await build({
-    configFile: join(root, "vite.config.ts"),
+    configFile: join(folder, "vite.config.ts"),
     logLevel: "warn",
     build: {
       write: false,
       minify: false,
       reportCompressedSize: false,
-      rolldownOptions: { input: join(root, entry) },
+      rolldownOptions: { input: join(folder, entry) },
     },
   });
   const outputs = [result].flat().flatMap((built) => ("output" in built ? built.output : []));
-  const page: BuiltPage = new Map(
-    outputs.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]),
-  );
-  if (!page.has("index.html")) page.set("index.html", pageAround(entry, [...page.keys()]));
-  return page;
+  return new Map(outputs.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]));
 }
 
 function pageAround(entry: string, files: string[]): string {

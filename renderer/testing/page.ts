@@ -2,7 +2,7 @@ import { chromium, type Browser, type Page } from "playwright-core";
 import { afterAll, onTestFinished } from "vitest";
 import { findBrowser } from "../../src/platform/engine/find-browser.ts";
 import { ScriptedBridge, type Answers } from "./bridge.ts";
-import { buildPage } from "./build.ts";
+import { buildPage, buildStage } from "./build.ts";
 import { serve, type Site } from "./site.ts";
 
 export interface OpenPageOptions {
@@ -24,6 +24,8 @@ export interface OpenPageOptions {
   platform?: NodeJS.Platform;
   /** Workspace files that the page can load, by their path. */
   files?: Record<string, Uint8Array>;
+  /** Whether the page can frame a stage, which runs components. */
+  stage?: boolean;
 }
 
 /** A page of the browser, closed when the test ends. */
@@ -59,7 +61,11 @@ afterAll(async () => {
  */
 export async function openPage(options: OpenPageOptions = {}): Promise<TestPage> {
   const { answers = {}, module, hash, size, theme, reducedMotion, platform = "linux", files } = options;
-  const [{ browser, site }, built] = await Promise.all([start(), buildPage(module)]);
+  const [{ browser, site }, built, stage] = await Promise.all([
+    start(),
+    buildPage(module),
+    options.stage ? buildStage() : undefined,
+  ]);
   const context = await browser.newContext({
     viewport: size ?? { width: 1240, height: 760 },
     colorScheme: theme ?? "light",
@@ -76,7 +82,7 @@ export async function openPage(options: OpenPageOptions = {}): Promise<TestPage>
   page.setDefaultTimeout(10_000);
   page.on("pageerror", (error) => errors.push(error));
   const bridge = await ScriptedBridge.open(page, answers, platform);
-  await page.goto(site.add({ pages: built, files }) + (hash ? `#${hash}` : ""));
+  await page.goto(site.add({ pages: built, files, stage }) + (hash ? `#${hash}` : ""));
   await page.locator("#root > *").first().waitFor({ state: "attached" });
   return Object.assign(page, { bridge });
 }

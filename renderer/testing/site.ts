@@ -22,6 +22,7 @@ interface Content {
   pages: BuiltPage;
   /** Workspace files by path; every workspace has the same. */
   files?: Record<string, Uint8Array>;
+  stage?: BuiltPage;
 }
 
 export interface Site {
@@ -34,11 +35,10 @@ export interface Site {
 export async function serve(): Promise<Site> {
   const contents: Content[] = [];
   const server = createServer((request, response) => {
-    const [, kind, number] = /^(app|media)-t(\d+)\.localhost$/.exec(request.headers.host ?? "") ?? [];
-    const content = contents[Number(number)];
+    const [, kind, number] =
+      /^(app|media|stage-\d+)-t(\d+)\.localhost$/.exec(request.headers.host ?? "") ?? [];
     const path = decodeURIComponent(new URL(request.url ?? "/", "http://site").pathname).slice(1);
-    const file =
-      kind === "app" ? content?.pages.get(path) : content?.files?.[path.replace(/^~qx-media\/[^/]+\//, "")];
+    const file = contents[Number(number)] && find(contents[Number(number)]!, kind!, path);
     if (file === undefined) response.writeHead(404).end();
     else send(request, response, extname(path), Buffer.from(file));
   });
@@ -51,6 +51,12 @@ export async function serve(): Promise<Site> {
       server.close();
     },
   };
+}
+
+function find({ pages, files, stage }: Content, kind: string, path: string) {
+  const workspacePath = path.replace(/^~qx-media\/[^/]+\//, "");
+  if (kind === "media" || workspacePath !== path) return files?.[workspacePath];
+  return kind === "app" ? pages.get(path) : stage?.get(path === "stage.html" ? "index.html" : path);
 }
 
 /** Players ask for parts: without them a video can't be sought. */

@@ -72,16 +72,16 @@ const open = new Map<string, ComponentSource>();
 const keyOf = (workspaceId: string, path: string) => `${workspaceId}/${path}`;
 
 /** The source of a component, with the edits that wait in it. */
-export function openSource(workspaceId: string, path: string): ComponentSource {
-  const key = keyOf(workspaceId, path);
-  const source = open.get(key) ?? new ComponentSource(path);
-  open.set(key, source);
-  return source;
-}
+export const sourceOf = (workspaceId: string, path: string): ComponentSource =>
+  open.get(keyOf(workspaceId, path)) ?? new ComponentSource(path);
 
-/** The component isn't shown any more. */
-export function closeSource(workspaceId: string, { path, isUnsaved }: ComponentSource): void {
-  if (!isUnsaved) open.delete(keyOf(workspaceId, path));
+/** For as long as a component is shown; answers what ends that. */
+export function showSource(workspaceId: string, source: ComponentSource): () => void {
+  const key = keyOf(workspaceId, source.path);
+  open.set(key, source);
+  return () => {
+    if (!source.isUnsaved) open.delete(key);
+  };
 }
 
 /** A component with edits that wait, the last one opened. */

@@ -6,7 +6,7 @@ import { componentRequests } from "../../assistant/index.ts";
 import { Centered, ConfirmDialog, Input, type Confirmation } from "../../kit/index.ts";
 import { useWorkspace, useWorkspaceQuery } from "../../workspace/index.ts";
 import { ComponentRow } from "./component-row.tsx";
-import { openSource, unsavedComponent } from "./component-source.ts";
+import { sourceOf, unsavedComponent } from "./component-source.ts";
 import { OpenComponent } from "./open-component.tsx";
 import { useComponentThumbnails } from "./thumbnails.tsx";
 
@@ -29,7 +29,7 @@ export function ComponentsTab() {
 
   const select = (path: string) => {
     if (path === current?.path) return;
-    const source = current && openSource(workspaceId, current.path);
+    const source = current && sourceOf(workspaceId, current.path);
     if (!source?.isUnsaved) return setSelected(path);
     setConfirmation({
       title: `Discard your unsaved changes to ${current!.name}?`,

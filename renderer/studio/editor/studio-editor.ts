@@ -84,7 +84,6 @@ export class StudioEditor extends Store<EditorState> {
   #reported: VideoManifest | null = null;
   #saveError: string | null = null;
   #cancelTimer: (() => void) | null = null;
-  #quietMs = AUTOSAVE_MS;
   #heldUntil = 0;
   #isAbandoned = false;
 
@@ -293,7 +292,7 @@ export class StudioEditor extends Store<EditorState> {
   #schedule(): void {
     this.#stopTimer();
     if (!this.#isDirty || this.#isAbandoned) return;
-    const wait = Math.max(this.#quietMs, this.#heldUntil - this.#clock.now());
+    const wait = Math.max(AUTOSAVE_MS, this.#heldUntil - this.#clock.now());
     this.#cancelTimer = this.#clock.after(wait, () => void this.saveNow());
   }
 
@@ -322,11 +321,10 @@ export class StudioEditor extends Store<EditorState> {
     this.#schedule();
   }
 
-  /** Nobody looks at this editor any more. What is still handed in is saved at once. */
+  /** Nobody looks at this editor any more. */
   async leave(): Promise<void> {
     this.settle();
     this.#drag = null;
-    this.#quietMs = 0;
     // Fields that go away with the screen hand in what was typed in this same moment.
     await Promise.resolve();
     await this.saveNow();
