@@ -12,5 +12,7 @@ export default defineConfig({
     outDir: fileURLToPath(new URL("../build/pages", import.meta.url)),
     emptyOutDir: true,
     target: "chrome130",
+    // The formatter of components is that large; it is loaded when somebody asks for it.
+    chunkSizeWarningLimit: 2500,
   },
 });

@@ -22,6 +22,11 @@ test("edits, undo and another program's changes end up on screen and on the disk
   await video.open(page);
   const clips = () => video.manifest.tracks.flatMap((track) => track.clips.map(({ id }) => id));
 
+  const picture = (await page.locator("iframe[title=Stage]").boundingBox())!;
+  await page.mouse.click(picture.x + picture.width / 2, picture.y + picture.height / 2);
+  await page.keyboard.press("Space");
+  await page.getByRole("button", { name: "Pause" }).click();
+
   await selectClip(page, "one");
   await page.keyboard.press("Control+d");
   await expect.poll(clips).toEqual(["one", "two", "one-2"]);
@@ -29,6 +34,12 @@ test("edits, undo and another program's changes end up on screen and on the disk
   await expect.poll(clips).toEqual(["one", "two"]);
   await page.keyboard.press("Control+z");
   await expect.poll(clips).toEqual(["one", "two", "one-2"]);
+
+  video.write({
+    formats: [...video.manifest.formats, { id: "1x1", aspectRatio: "1:1", width: 1080, height: 1080 }],
+  });
+  await page.getByRole("combobox", { name: "Format" }).click();
+  await page.getByRole("option", { name: "1:1" }).click();
 
   // Typed and saved at once, while somebody else's track isn't reported yet.
   video.write({
@@ -38,7 +49,11 @@ test("edits, undo and another program's changes end up on screen and on the disk
   await page.keyboard.press("Control+d");
   await page.getByText("Theirs").first().waitFor();
   await page.getByText("Saved").waitFor();
-  expect(clips()).toEqual(["one", "two", "one-2", "new"]);
+  // Whoever came first: what they added is there, and the screen shows the file.
+  expect(clips()).toEqual(expect.arrayContaining(["one", "two", "one-2", "new"]));
+  const shown = () =>
+    page.locator("[data-clip]").evaluateAll((all) => all.map((clip) => (clip as HTMLElement).dataset.clip));
+  await expect.poll(async () => [...new Set(await shown())].sort()).toEqual(clips().sort());
 
   await selectClip(page, "new");
   await page.getByLabel("Title", { exact: true }).fill("Ours");

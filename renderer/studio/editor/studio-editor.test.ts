@@ -255,6 +255,21 @@ test("edits that follow each other closely are undone together", async () => {
   expect(editor.state.canRedo).toBe(true);
 });
 
+test("what isn't edited here follows the file, under the edits", () => {
+  const { editor } = new Video();
+  editor.rename("a", "ours");
+  const formats = [{ id: "9x16", aspectRatio: "9:16", width: 1080, height: 1920 }];
+  editor.diskChanged({ ...VIDEO, formats });
+  expect(editor.state.manifest.formats).toEqual(formats);
+  expect(titles(editor.state.manifest)).toContain("ours");
+  editor.undo();
+  expect(editor.state.manifest).toEqual({ ...VIDEO, formats });
+
+  editor.rename("a", "ours");
+  editor.diskChanged({ ...VIDEO, tracks: [{ id: "one", clips: [clip("a", { component: "other.tsx" })] }] });
+  expect(titles(editor.state.manifest)).toEqual(["a"]);
+});
+
 test("a copy has the latest props, and ids that are free in the whole video", () => {
   const video = new Video({ ...VIDEO, tracks: [...VIDEO.tracks, { id: "three", clips: [clip("c-2")] }] });
   video.focusStack = ["s"];

@@ -28,6 +28,7 @@ export function StageFrame({ host, processing, backgroundStatus }: StageFramePro
   );
 }
 
+/** The stage gets neither the pointer nor the keyboard: a click on the picture would take the editor's keys away. */
 function Frame({ host }: { host: StageHost }) {
   const [address] = useState(() => stageAddress(newStageGeneration(), "stage.html"));
   return (
@@ -36,8 +37,9 @@ function Frame({ host }: { host: StageHost }) {
       src={address}
       sandbox="allow-scripts"
       allow="autoplay"
+      tabIndex={-1}
       onLoad={(event) => host.connect(event.currentTarget.contentWindow!)}
-      className="absolute inset-0 size-full border-0 bg-transparent"
+      className="pointer-events-none absolute inset-0 size-full border-0 bg-transparent"
     />
   );
 }

@@ -24,7 +24,7 @@ export const TimelineArt = () => (
       <rect x="52" y="26" width="296" height="166" rx="10" fill="url(#video-sky)" />
     </g>
     <g clipPath="url(#video-frame)">
-      <circle cx="248" cy="112" r="26" fill="#ffd9a8" />
+      <circle cx="276" cy="98" r="24" fill="#ffd9a8" />
       <path d="M40 168 118 104l52 44 42-30 74 62 74-40v60H40Z" fill="#6d1d4a" />
       <path d="M40 192c48-34 92-30 138-12s104 6 182-22v50H40Z" fill="#3a0f29" />
     </g>
