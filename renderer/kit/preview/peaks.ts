@@ -93,11 +93,13 @@ export function nodeWaveform(
   });
   return Array.from({ length: barCount }, (_, bar) => {
     const from = bar * framesPerBar;
-    const levels = sounding
-      .map(({ layer, file }) => layerLevel(layer, file, fps, from, from + framesPerBar))
-      .filter((level) => level !== null);
-    // Sounds add up by their power, not by their height.
-    return levels.length === 0 ? null : Math.min(1, Math.hypot(...levels));
+    let power: number | null = null;
+    for (const { layer, file } of sounding) {
+      const level = layerLevel(layer, file, fps, from, from + framesPerBar);
+      // Sounds add up by their power, not by their height.
+      if (level !== null) power = (power ?? 0) + level ** 2;
+    }
+    return power === null ? null : Math.min(1, Math.sqrt(power));
   });
 }
 
@@ -142,11 +144,19 @@ export function peakBetween({ peaks, durationSeconds }: FilePeaks, from: number,
     peaks.length - 1,
     Math.max(first, Math.ceil((to / durationSeconds) * peaks.length) - 1),
   );
-  return Math.max(0, ...peaks.slice(first, last + 1));
+  return loudest(peaks, first, last + 1);
 }
 
 /** The loudest of a layer's volumes between two of its frames. One value holds for all of them. */
 export function volumeBetween(volume: readonly number[], from: number, to: number): number {
   if (volume.length <= 1) return volume[0] ?? 1;
-  return Math.max(0, ...volume.slice(Math.max(0, from), Math.max(from + 1, to)));
+  return loudest(volume, Math.max(0, from), Math.max(from + 1, to));
+}
+
+/** Timelines ask this thousands of times for one drawing, so it makes no list of its own. */
+function loudest(levels: readonly number[], from: number, to: number): number {
+  let level = 0;
+  for (let index = from; index < Math.min(to, levels.length); index++)
+    level = Math.max(level, levels[index]!);
+  return level;
 }

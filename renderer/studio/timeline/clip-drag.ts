@@ -126,11 +126,13 @@ export function useClipDrag(options: ClipDragOptions) {
     /** Then the click that follows isn't one. */
     hasJustEnded: () => hasJustEnded.current,
     press(
-      { pointerId, clientX: x, clientY: y }: Press,
+      { pointerId, clientX: x, clientY: y, target }: Press,
       mode: DragMode,
       clip: TrackPlacement,
       trackId: string,
     ) {
+      // The browser hands the pointer to this page only from the next event on, and that may already be elsewhere.
+      (target as Element).setPointerCapture(pointerId);
       const frame = options.frameAt(x);
       grab.current = { mode, pointerId, x, y, frame, clip, trackId, state: "pressed" };
     },

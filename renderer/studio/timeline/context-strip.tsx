@@ -1,10 +1,18 @@
-import { useLayoutEffect, useRef, type KeyboardEvent } from "react";
+import { useLayoutEffect, useMemo, useRef, type KeyboardEvent } from "react";
 import { trackDurationInFrames, type Track } from "../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
 import { classes } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
-import { COLLAPSED_LANE_HEIGHT, GUTTER, LABEL_WIDTH, MIN_CLIP_WIDTH, NODE_INSET } from "./dimensions.ts";
-import { TimelineNode } from "./node/timeline-node.tsx";
+import {
+  COLLAPSED_LANE_HEIGHT,
+  COLLAPSED_NODE_HEIGHT,
+  GUTTER,
+  LABEL_WIDTH,
+  MIN_CLIP_WIDTH,
+  NODE_INSET,
+} from "./dimensions.ts";
+import { LaneCanvas } from "./node/lane-canvas.tsx";
+import { frameLook, isTitled, NodeTitle, type NodeLook } from "./node/timeline-node.tsx";
 import { trackTitle } from "./rows.ts";
 import { LaneIcon } from "./track-labels.tsx";
 import { useView, type Viewport } from "./view/viewport.ts";
@@ -27,16 +35,7 @@ export interface ContextStripProps extends Pick<
 }
 
 /** The level around the scene that was stepped into: where one is, and the way back. */
-export function ContextStrip({
-  context,
-  viewport,
-  fps,
-  previews,
-  peaks,
-  problemClipIds,
-  disabledClipIds,
-  onOpen,
-}: ContextStripProps) {
+export function ContextStrip({ context, viewport, ...props }: ContextStripProps) {
   const { tracks, clipId, title } = context;
   const width = useView(viewport, (view) => view.width);
   const pixelsPerFrame = Math.max(0.01, (Math.max(80, width) - END_ROOM - GUTTER) / trackSpanFrames(tracks));
@@ -78,52 +77,80 @@ export function ContextStrip({
               style={{ width: LABEL_WIDTH }}
               className="flex shrink-0 items-center gap-1.5 border-r border-line pr-2 pl-5.5 text-2xs font-medium"
             >
-              <LaneIcon track={track} previews={previews} className="size-3 shrink-0 text-muted" />
+              <LaneIcon track={track} previews={props.previews} className="size-3 shrink-0 text-muted" />
               <span className="truncate">{trackTitle(track)}</span>
             </div>
-            <div className="relative flex-1">
-              {trackPlacements({ track }).map(({ sceneId, scene, from, durationInFrames }) => {
-                const isEntered = sceneId === clipId;
-                return (
-                  <div
-                    key={sceneId}
-                    {...(isEntered && {
-                      role: "button",
-                      tabIndex: 0,
-                      "aria-label": scene.title,
-                      title: `${scene.title} · double-click to leave`,
-                      onDoubleClick: () => onOpen(sceneId, scene.type),
-                      onKeyDown: ({ key }: KeyboardEvent) => key === "Enter" && onOpen(sceneId, scene.type),
-                    })}
-                    style={{
-                      left: GUTTER + from * pixelsPerFrame,
-                      width: Math.max(MIN_CLIP_WIDTH, durationInFrames * pixelsPerFrame - 1),
-                      insetBlock: NODE_INSET,
-                    }}
-                    className={classes(
-                      "absolute rounded-sm",
-                      isEntered ? "cursor-pointer" : "pointer-events-none opacity-45",
-                    )}
-                  >
-                    <TimelineNode
-                      title={scene.title}
-                      durationInFrames={durationInFrames}
-                      fps={fps}
-                      pixelsPerFrame={pixelsPerFrame}
-                      from={0}
-                      to={durationInFrames}
-                      preview={previews.get(sceneId)}
-                      peaks={peaks}
-                      selected={isEntered}
-                      problem={problemClipIds.has(sceneId)}
-                      disabled={disabledClipIds.has(sceneId)}
-                      editable={false}
-                      collapsed
-                    />
-                  </div>
-                );
-              })}
-            </div>
+            <ContextLane track={track} enteredClipId={clipId} pixelsPerFrame={pixelsPerFrame} {...props} />
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+interface ContextLaneProps extends Omit<ContextStripProps, "context" | "viewport"> {
+  track: Track;
+  enteredClipId: string;
+  pixelsPerFrame: number;
+}
+
+function ContextLane({ track, enteredClipId, pixelsPerFrame, onOpen, ...props }: ContextLaneProps) {
+  const { fps, previews, peaks, problemClipIds, disabledClipIds } = props;
+  const placements = useMemo(() => trackPlacements({ track }), [track]);
+  const length = trackDurationInFrames({ track });
+  const drawn = useMemo(
+    () => ({ from: 0, to: length, pixelsPerFrame, isForMoment: false }),
+    [length, pixelsPerFrame],
+  );
+  return (
+    <div style={{ marginLeft: GUTTER }} className="relative flex-1">
+      <LaneCanvas
+        placements={placements}
+        origin={0}
+        drawn={drawn}
+        height={COLLAPSED_NODE_HEIGHT}
+        isMinimised
+        previews={previews}
+        peaks={peaks}
+        disabledClipIds={disabledClipIds}
+        onlyClipId={enteredClipId}
+      />
+      {placements.map(({ sceneId, scene, from, durationInFrames }) => {
+        const isEntered = sceneId === enteredClipId;
+        const look: NodeLook = {
+          preview: previews.get(sceneId),
+          isSelected: isEntered,
+          isHovered: false,
+          hasProblem: problemClipIds.has(sceneId),
+          isDisabled: disabledClipIds.has(sceneId),
+          isMinimised: true,
+        };
+        const open = () => onOpen(sceneId, scene.type);
+        return (
+          <div
+            key={sceneId}
+            {...(isEntered && {
+              role: "button",
+              tabIndex: 0,
+              "aria-label": scene.title,
+              title: `${scene.title} · double-click to leave`,
+              onDoubleClick: open,
+              onKeyDown: ({ key }: KeyboardEvent) => key === "Enter" && open(),
+            })}
+            style={{
+              left: from * pixelsPerFrame,
+              width: Math.max(MIN_CLIP_WIDTH, durationInFrames * pixelsPerFrame - 1),
+              insetBlock: NODE_INSET,
+            }}
+            className={classes(
+              "@container absolute outline-offset-1",
+              frameLook(look),
+              isEntered ? "cursor-pointer" : "pointer-events-none opacity-45",
+            )}
+          >
+            {isTitled(look) && (
+              <NodeTitle {...look} title={scene.title} durationInFrames={durationInFrames} fps={fps} />
+            )}
           </div>
         );
       })}

@@ -20,3 +20,6 @@ export const COLLAPSED_LANE_HEIGHT = COLLAPSED_NODE_HEIGHT + 2 * NODE_INSET;
 export const MIN_CLIP_WIDTH = 8;
 /** The pointer's way from a press to a drag. */
 export const DRAG_THRESHOLD_PX = 3;
+/** How far the strips that trim a clip reach beyond it and into it. */
+export const TRIM_OUTSIDE = 4;
+export const TRIM_INSIDE = 6;

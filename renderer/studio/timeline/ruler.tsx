@@ -1,5 +1,5 @@
-import { memo, useEffect, useEffectEvent, useRef, useState, type PointerEvent } from "react";
-import { formatFlooredTimecode, rulerScale } from "../../../src/shared/ruler.ts";
+import { memo, useEffect, useEffectEvent, useMemo, useRef, useState, type PointerEvent } from "react";
+import { formatFlooredTimecode, rulerLabelWidthPx, rulerScale } from "../../../src/shared/ruler.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { DRAG_THRESHOLD_PX } from "./dimensions.ts";
 import { PlayheadTime, useFollowing } from "./playhead.tsx";
@@ -43,8 +43,14 @@ const RulerTicks = memo(function RulerTicks({
   const { from, to, pixelsPerFrame } = useView(viewport, (view) => view.drawn);
   const total = useView(viewport, (view) => view.total);
   const fps = useView(viewport, (view) => view.fps);
-  const { major, mid, minor } = rulerScale({ fps, pixelsPerFrame, endFrame: total });
-  const first = Math.floor(from / major) * major;
+  // What the labels take doesn't change with the zoom, but takes a while to find out.
+  const labelWidth = useMemo(() => {
+    const known = new Map<number, number>();
+    return (stepFrames: number) =>
+      known.getOrInsertComputed(stepFrames, () => rulerLabelWidthPx({ frame: total, fps, stepFrames }));
+  }, [total, fps]);
+  const { major, mid, minor } = rulerScale({ fps, pixelsPerFrame, endFrame: total, labelWidth });
+  const first = Math.max(0, Math.floor(from / major) * major);
   const last = Math.min(total, Math.ceil(to / major) * major);
 
   const multiplesOf = (step: number) =>

@@ -32,10 +32,10 @@ const wanted = new URLSearchParams(location.hash.slice(1));
 const listed = (name: string) => new Set(wanted.get(name)?.split(","));
 
 const manifest = wanted.get("video") === "long" ? longVideo : shortVideo;
-let focusStack: string[] = [];
+const level = { focusStack: [] as string[] };
 const editor = new StudioEditor({
   manifest,
-  focusStack: () => focusStack,
+  focusStack: () => level.focusStack,
   save: (changes) => api.studio.save(manifest.slug, changes),
 });
 const player = new Player({ frame: 0, playing: false });
@@ -56,10 +56,9 @@ function Screen() {
   const [selected, setSelected] = useState<string | null>(wanted.get("selected"));
   const [hidden, setHidden] = useState<ReadonlySet<string>>(listed("hidden"));
   const [locked, setLocked] = useState<ReadonlySet<string>>(listed("locked"));
-  focusStack = focus.focusStack;
-
   const go = (after: TimelineFocus) => {
     setFocus(after);
+    level.focusStack = after.focusStack;
     if (focusGoesDeeper({ before: focus, after })) player.seek(0);
   };
   const titleOf = (id: string | undefined) => clips.find((clip) => clip.id === id)?.title ?? manifest.title;

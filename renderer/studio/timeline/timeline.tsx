@@ -1,9 +1,8 @@
 import { ArrowLeft, Plus } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent, type SyntheticEvent } from "react";
+import { useEffect, useState } from "react";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
-import { Button, classes } from "../../kit/index.ts";
+import { Button } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
-import { useClipDrag, type DragMode } from "./clip-drag.ts";
 import { ContextStrip } from "./context-strip.tsx";
 import { Corner } from "./corner.tsx";
 import { useDensity } from "./density.ts";
@@ -22,66 +21,21 @@ import { Viewport } from "./view/viewport.ts";
 
 /** One level of the video: its tracks as lanes under a ruler, the topmost layer first. */
 export function Timeline(props: TimelineProps) {
-  const { tracks, fps, durationInFrames, playback, editable, focusedClipId, context } = props;
+  const { tracks, durationInFrames, playback, editable, focusedClipId, context } = props;
   const [viewport] = useState(() => new Viewport());
-  const lanes = useRef<HTMLDivElement>(null);
   const density = useDensity(props);
 
   const rows = trackRows(props, density);
   const origin = focusOriginFrame(tracks, focusedClipId);
   const axis = axisFrames(durationInFrames);
 
-  const lanesRect = () => lanes.current!.getBoundingClientRect();
-  const frameAt = (clientX: number) => viewport.frameAt(clientX - lanesRect().left);
-  const rowAt = (clientY: number) => {
-    let y = clientY - lanesRect().top;
-    return rows.find(({ height }) => (y -= height) < 0) ?? rows.at(-1)!;
-  };
-  const clipUnder = ({ target }: SyntheticEvent) => {
-    const clipId = (target as Element).closest<HTMLElement>("[data-clip]")?.dataset.clip;
-    for (const row of rows) {
-      const clip = trackPlacements({ track: row.track }).find(({ sceneId }) => sceneId === clipId);
-      if (clip) return { row, clip };
-    }
-  };
-
-  const drag = useClipDrag({ ...props, holder: lanes, frameAt, rowAt });
-  const press = (event: PointerEvent) => {
-    const under = clipUnder(event);
-    if (!under || event.button !== 0 || !editable || under.row.isLocked) return;
-    const strip = (event.target as Element).closest<HTMLElement>("[data-trim]");
-    drag.press(event, (strip?.dataset.trim ?? "move") as DragMode, under.clip, under.row.track.id);
-  };
-  const select = (event: SyntheticEvent) => {
-    if (!drag.hasJustEnded()) props.onSelect(clipUnder(event)?.clip.sceneId ?? null);
-  };
-  const open = (event: SyntheticEvent) => {
-    const clip = clipUnder(event)?.clip.scene;
-    if (clip) props.onOpen(clip.id, clip.type);
-  };
-
-  useLayoutEffect(() => {
-    viewport.show({
-      key: `${props.videoSlug}|${props.scopeKey}`,
-      durationInFrames,
-      fps,
-      tracks,
-      origin,
-      depth: props.scopeDepth,
-      openedClipId: focusedClipId ?? context?.clipId ?? null,
-      isDragging: drag.dragging !== null,
-    });
-  });
   useEffect(() => () => viewport.stop(), [viewport]);
   useZoomKeys(viewport, () => playback.state.frame);
 
   return (
     <section aria-label="Timeline" className="flex h-full min-h-0 flex-col overflow-clip bg-canvas">
       {context && <ContextStrip {...props} context={context} viewport={viewport} />}
-      <ScrollArea
-        viewport={viewport}
-        onWheel={(event) => turnWheel(viewport, event, { anchor: frameAt(event.clientX) })}
-      >
+      <ScrollArea viewport={viewport}>
         <div className="sticky top-0 left-0 z-30 border-r border-b border-line bg-panel">
           <Corner
             viewport={viewport}
@@ -90,20 +44,11 @@ export function Timeline(props: TimelineProps) {
             onToggleCompact={density.toggleCompact}
           />
         </div>
-        <div onClick={select} className="sticky top-0 z-20 border-b border-line bg-panel">
+        <div onClick={() => props.onSelect(null)} className="sticky top-0 z-20 border-b border-line bg-panel">
           <Ruler {...props} viewport={viewport} axisFrames={axis} />
         </div>
         <TrackLabels {...props} rows={rows} density={density} />
-        <div
-          ref={lanes}
-          onPointerDown={press}
-          onClick={select}
-          onDoubleClick={open}
-          onKeyDown={(event) => event.key === "Enter" && select(event)}
-          className={classes("relative", drag.dragging && DRAG_CURSORS[drag.dragging])}
-        >
-          <Lanes {...props} viewport={viewport} rows={rows} axisFrames={axis} origin={origin} />
-        </div>
+        <Lanes {...props} viewport={viewport} rows={rows} axisFrames={axis} origin={origin} />
       </ScrollArea>
       <footer style={{ height: FOOTER_HEIGHT }} className="relative z-40 flex border-t border-line bg-panel">
         <div
@@ -142,12 +87,6 @@ export function Timeline(props: TimelineProps) {
     </section>
   );
 }
-
-const DRAG_CURSORS = {
-  move: "cursor-grabbing *:cursor-grabbing!",
-  trimStart: "cursor-ew-resize",
-  trimEnd: "cursor-ew-resize",
-};
 
 /** Where clips with problems begin, as far as they are in view of this level. */
 const problemFrames = ({ tracks, problemClipIds, durationInFrames }: TimelineProps, origin: number) =>

@@ -1,6 +1,6 @@
-import { useLayoutEffect, useRef, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { GUTTER } from "../dimensions.ts";
-import type { Viewport } from "./viewport.ts";
+import { useView, type Viewport } from "./viewport.ts";
 
 export interface AxisProps {
   viewport: Viewport;
@@ -14,16 +14,9 @@ export interface AxisProps {
  * browser does the rest. What lies beyond its end is as good.
  */
 export function Axis({ viewport, frames, children }: AxisProps) {
-  const axis = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const resize = () => {
-      axis.current!.style.width = `${frames * viewport.state.pixelsPerFrame}px`;
-    };
-    resize();
-    return viewport.subscribe(resize);
-  }, [viewport, frames]);
+  const width = frames * useView(viewport, (view) => view.pixelsPerFrame);
   return (
-    <div ref={axis} style={{ left: GUTTER }} className="absolute inset-y-0">
+    <div style={{ left: GUTTER, width }} className="absolute inset-y-0">
       {children}
     </div>
   );

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, type ReactNode } from "react";
 import { useWheel } from "../../../kit/index.ts";
 import { GUTTER, LABEL_WIDTH, RULER_HEIGHT } from "../dimensions.ts";
-import type { Viewport } from "./viewport.ts";
+import { turnWheel } from "./gestures.ts";
+import { useView, type Viewport } from "./viewport.ts";
 
 export interface ScrollAreaProps {
   viewport: Viewport;
-  onWheel: (event: WheelEvent) => void;
   /** The labels' column and the lanes beside it, as wide as all of time. */
   children: ReactNode;
 }
@@ -14,28 +14,27 @@ export interface ScrollAreaProps {
  * Scrolls up and down by itself. Sideways it is scrolled to where the viewport is, which follows where the browser
  * scrolls to show the clip that the keyboard has reached.
  */
-export function ScrollArea({ viewport, onWheel, children }: ScrollAreaProps) {
+export function ScrollArea({ viewport, children }: ScrollAreaProps) {
   const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  useWheel(box, onWheel);
+  useWheel(box, (event) => {
+    const lanesLeft = content.current!.getBoundingClientRect().left + LABEL_WIDTH;
+    turnWheel(viewport, event, { anchor: viewport.frameAt(event.clientX - lanesLeft) });
+  });
   useLayoutEffect(() => {
-    const follow = () => {
-      const { contentWidth, offset } = viewport.state;
-      content.current!.style.width = `${LABEL_WIDTH + contentWidth}px`;
-      // Only now: lanes that have yet to grow can't be scrolled so far.
-      box.current!.scrollLeft = offset;
-    };
     const measure = () => viewport.resize(box.current!.clientWidth - LABEL_WIDTH);
     const observer = new ResizeObserver(measure);
     observer.observe(box.current!);
-    const stop = viewport.subscribe(follow);
     measure();
-    follow();
-    return () => {
-      observer.disconnect();
-      stop();
-    };
+    return () => observer.disconnect();
   }, [viewport]);
+
+  const contentWidth = useView(viewport, (view) => view.contentWidth);
+  const offset = useView(viewport, (view) => view.offset);
+  // Lanes that have yet to grow can't be scrolled so far, so this waits until they are as wide as they will be.
+  useLayoutEffect(() => {
+    box.current!.scrollLeft = offset;
+  }, [offset, contentWidth]);
   return (
     <div
       ref={box}
@@ -45,7 +44,10 @@ export function ScrollArea({ viewport, onWheel, children }: ScrollAreaProps) {
     >
       <div
         ref={content}
-        style={{ gridTemplate: `${RULER_HEIGHT}px 1fr / ${LABEL_WIDTH}px 1fr` }}
+        style={{
+          width: LABEL_WIDTH + contentWidth,
+          gridTemplate: `${RULER_HEIGHT}px 1fr / ${LABEL_WIDTH}px 1fr`,
+        }}
         className="grid min-h-full overflow-x-clip"
       >
         {children}

@@ -23,19 +23,20 @@ const MIN_PIXELS_PER_FRAME = 0.0001;
 /** How near the right end the playhead turns the page, and how far from the left end it then stands. Pixels. */
 const PAGE_END_PX = 40;
 const PAGE_START_PX = 80;
-/** While a zoom goes on, what is drawn is stretched by up to so much before it is drawn anew. */
-const MAX_STRETCHING = 1.12;
 /** A zoom that has had no new step for so long is at rest. Milliseconds. */
 const REST_MS = 100;
 
 /**
- * The time for which pictures, waveforms and ticks are drawn: the page on show and one to each side. It is the same
- * object while the view moves within it, so that panning draws nothing.
+ * The time for which pictures, sounds and ticks are drawn: what the lanes show, and as much again to each side. It is
+ * the same object while the view moves within it, so that panning draws nothing.
  */
 export interface DrawnStretch {
+  /** Frames; they may lie outside the video. */
   from: number;
   to: number;
   pixelsPerFrame: number;
+  /** One step of a zoom: only what the lanes show is drawn, and drawn anew with the next step. */
+  isForMoment: boolean;
 }
 
 /** The visible range and all that follows from it. Lengths are in frames, widths in pixels. */
@@ -58,6 +59,7 @@ export interface View extends RangeLimits {
   drawn: DrawnStretch;
 }
 
+const NOTHING_DRAWN: DrawnStretch = { from: 0, to: 0, pixelsPerFrame: 0, isForMoment: false };
 const NO_LEVEL = { key: "", durationInFrames: 1, fps: 30 };
 
 /** Where each level was last looked at, for as long as the page lives. */
@@ -212,15 +214,9 @@ export class Viewport extends Store<View> {
     const view = layOut(range, { total, fps, width: this.#width });
     view.hasZoomBefore = this.#zoomBefore !== null;
     view.intro = this.#intro;
-    const { drawn } = this.state;
-    const scale = view.pixelsPerFrame / drawn.pixelsPerFrame;
-    const isNearly = scale < MAX_STRETCHING && scale > 1 / MAX_STRETCHING;
-    if (scale === 1 || (isNearly && !isAtRest)) {
-      const end = Math.min(total, view.range.start + view.range.visible);
-      if (drawn.from <= view.range.start && drawn.to >= end) view.drawn = drawn;
-    }
+    view.drawn = stretchFor(view, this.state.drawn, isAtRest);
     clearTimeout(this.#restTimer);
-    if (view.drawn === drawn && scale !== 1) {
+    if (view.drawn.isForMoment) {
       this.#restTimer = setTimeout(() => this.#apply(this.state.range, true), REST_MS);
     }
     if (this.#level) remembered.set(key, view.range);
@@ -242,7 +238,7 @@ function layOut(
   const minVisible = minVisibleFrames({ lanePx: frameWidth, fps });
   const range = clampView({ view: asked, total, minVisible });
   const pixelsPerFrame = Math.max(MIN_PIXELS_PER_FRAME, frameWidth / range.visible);
-  const { start, visible } = range;
+
   return {
     range,
     total,
@@ -255,13 +251,24 @@ function layOut(
     width,
     frameWidth,
     contentWidth: GUTTER + total * pixelsPerFrame + endRoom,
-    offset: start * pixelsPerFrame,
-    drawn: {
-      from: Math.max(0, start - visible),
-      to: Math.min(total, start + 2 * visible),
-      pixelsPerFrame,
-    },
+    offset: range.start * pixelsPerFrame,
+    drawn: NOTHING_DRAWN,
   };
+}
+
+/** Goes on with what is drawn as long as it will do. */
+function stretchFor(
+  { offset, width, pixelsPerFrame }: View,
+  drawn: DrawnStretch,
+  isAtRest: boolean,
+): DrawnStretch {
+  const from = (offset - GUTTER) / pixelsPerFrame;
+  const page = width / pixelsPerFrame;
+  const isForMoment = !isAtRest && pixelsPerFrame !== drawn.pixelsPerFrame;
+  const isDrawn = drawn.from <= from && drawn.to >= from + page;
+  if (isDrawn && pixelsPerFrame === drawn.pixelsPerFrame && !(isAtRest && drawn.isForMoment)) return drawn;
+  const beside = isForMoment ? 0 : page;
+  return { from: from - beside, to: from + page + beside, pixelsPerFrame, isForMoment };
 }
 
 const isSame = (a: View, b: View) =>
