@@ -68,10 +68,8 @@ export class OpenWorkspaces {
 
   /** Also finds a folder that is open by another path, over a link. */
   windowForWorkspace(root: string): AppWindow | undefined {
-    const wanted = realPath(path.resolve(root));
-    return this.#open
-      .entries()
-      .find(([window, { root }]) => !window.closed && realPath(root) === wanted)?.[0];
+    const windows = this.#open.entries().filter(([window]) => !window.closed);
+    return windows.find(([, workspace]) => isSameFolder(workspace.root, root))?.[0];
   }
 
   /** The windows that have a workspace open. */
@@ -151,10 +149,9 @@ export class OpenWorkspaces {
 
   async #openWorkspaceInWindow(window: AppWindow, workspace: Workspace): Promise<WorkspaceInfo> {
     const previous = this.#open.get(window);
-    if (previous)
-      await this.#leave(window, previous, {
-        isFolderKept: realPath(previous.root) === realPath(workspace.root),
-      });
+    if (previous) {
+      await this.#leave(window, previous, { isFolderKept: isSameFolder(previous.root, workspace.root) });
+    }
     if (window.closed) {
       workspace.close();
       throw new Error("The window was closed.");
@@ -220,15 +217,13 @@ export class OpenWorkspaces {
     await this.saveWaitingEdits([window, ...narration]);
     if (isFolderKept) return;
     await Promise.all(narration.map((one) => one.close()));
-    await closeStudioSession(window.id);
-    const isOpenElsewhere = this.#open
-      .entries()
-      .some(([other, one]) => other !== window && one.root === root);
-    if (!isOpenElsewhere) await tellParts(this.#parts, "workspaceLeft", root);
+    await closeStudio(window);
+    const others = this.#open.entries().filter(([other]) => other !== window);
+    if (!others.some(([, other]) => other.root === root)) void tellParts(this.#parts, "workspaceLeft", root);
   }
 
   async #disposeWindow(window: AppWindow): Promise<void> {
-    void closeStudioSession(window.id);
+    void closeStudio(window);
     // The last edits of its narration windows, which close with it, belong to its workspace.
     await Promise.all(this.#narration.narrationWindowsOf(window).map((one) => one.close()));
     this.#open.get(window)?.close();
@@ -240,4 +235,11 @@ export class OpenWorkspaces {
     this.#turn = result.catch(() => undefined);
     return result;
   }
+}
+
+const isSameFolder = (one: string, other: string): boolean =>
+  realPath(path.resolve(one)) === realPath(path.resolve(other));
+
+async function closeStudio({ id }: AppWindow): Promise<void> {
+  await closeStudioSession(id).catch((error) => console.error("[studio]", error));
 }
