@@ -2,16 +2,24 @@ import { expect, test } from "vitest";
 import { startOstrel } from "../harness/index.ts";
 import { card, selectClip, StudioVideo } from "./workspace.ts";
 
-test("a title that is being typed when the window closes is on the disk", async () => {
+test("what is being typed when the workspace changes or the window closes is on the disk", async () => {
   await using app = await startOstrel();
   const page = await app.window();
   await app.signIn();
-  const video = new StudioVideo(app, [{ id: "main", clips: [card("one"), card("two")] }]);
-  await video.open(page);
-  await selectClip(page, "two");
-  await page.getByLabel("Title", { exact: true }).fill("Half typed");
+  const tracks = [{ id: "main", clips: [card("one"), card("two")] }];
+  const first = new StudioVideo(app, tracks);
+  const second = new StudioVideo(app, tracks, "More films");
+  const type = async (text: string) => {
+    await selectClip(page, "two");
+    await page.getByLabel("Title", { exact: true }).fill(text);
+  };
+  await first.open(page);
+  await type("In the first");
+  await second.open(page);
+  expect(first.titles()).toEqual(["one", "In the first"]);
+  await type("In the second");
   await page.close({ runBeforeUnload: true });
-  await expect.poll(() => video.titles()).toEqual(["one", "Half typed"]);
+  await expect.poll(() => second.titles()).toEqual(["one", "In the second"]);
 });
 
 test("edits, undo and another program's changes end up on screen and on the disk alike", async () => {

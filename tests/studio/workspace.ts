@@ -18,8 +18,8 @@ export class StudioVideo {
   readonly root: string;
   readonly #file: string;
 
-  constructor(app: Ostrel, tracks: VideoManifest["tracks"]) {
-    this.root = app.folder("Films");
+  constructor(app: Ostrel, tracks: VideoManifest["tracks"], folder = "Films") {
+    this.root = app.folder(folder);
     const workspace = Workspace.init(this.root, { withStarter: true });
     const { slug } = workspace.createVideo({ title: "Harbour", description: "A walk" });
     for (const stage of STAGE_IDS.slice(0, -1)) workspace.db.approve(slug, stage);
