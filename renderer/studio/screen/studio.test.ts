@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import { parseVideoManifest } from "../../../src/shared/schema/browser.ts";
+import type { StudioSaveResult, StudioSnapshot } from "../../../src/shared/studio.ts";
+import { openPage, video, workflow, workspaceAnswers, type Answers } from "../../testing/index.ts";
+
+const clip = (id: string) => ({
+  ...{ id, title: id, type: "component", component: "../../components/Card.tsx", durationInFrames: 30 },
+});
+const manifest = parseVideoManifest({
+  schemaVersion: 4,
+  slug: "trip",
+  title: "Trip",
+  formats: video("trip").formats,
+  tracks: [{ id: "main", clips: [clip("one"), clip("two")] }],
+});
+const snapshot: StudioSnapshot = {
+  ...{ video: "trip", manifest, manifestErrors: [], diagnostics: [], backgrounds: {}, processing: null },
+  ...{ assetBase: "qx-media://x/", assetVersion: 1 },
+  componentMap: { "../../components/Card.tsx": "components/Card.tsx" },
+  modules: [{ id: "components/Card.tsx", version: "1", code: "module.exports = () => null;" }],
+};
+
+const openStudio = (answers: Answers = {}) =>
+  openPage({
+    stage: true,
+    answers: workspaceAnswers({
+      "workflow:status": (slug) => workflow(slug, 4),
+      "videos:get": (slug) => ({ ...video(slug), tracks: [] }),
+      "videos:updateUIState": () => {},
+      "files:assets": () => [],
+      "studio:open": () => snapshot,
+      "studio:close": () => {},
+      "studio:moduleOk": () => {},
+      "studio:save": () => ({ ok: true }),
+      ...answers,
+    }),
+  });
+
+test("an edit that can't be saved is told, and kept when the tab is left", async () => {
+  let result: StudioSaveResult = { ok: false, errors: ["The disk is full.", "Make some room."] };
+  const page = await openStudio({ "studio:save": () => result });
+  await page.getByRole("button", { name: "two", exact: true }).first().click();
+  await page.keyboard.press("Control+d");
+  await page.getByText("Not saved").hover();
+  await page.getByRole("tooltip", { name: "The disk is full. Make some room." }).waitFor();
+
+  await page.getByRole("tab", { name: "Assets" }).click();
+  await page.getByText("Your last edits of the video aren't saved").waitFor();
+  result = { ok: true };
+  await page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => page.bridge.requests("studio:save").length).toBe(3);
+  const [slug, { timeline }] = page.bridge.requests("studio:save").at(-1)!;
+  expect([slug, timeline!.tracks[0]!.clips.map(({ id }) => id)]).toEqual(["trip", ["one", "two", "two-2"]]);
+});
+
+test("clips of a locked track stay, and a video without clips is built or begun blank", async () => {
+  const page = await openStudio({
+    "videos:get": (slug) => ({ ...video(slug), tracks: [], uiState: { lockedTracks: ["main"] } }),
+    "videos:list": () => [
+      video("trip"),
+      video("new", { clipCount: 0 }),
+      video("broken", { clipCount: 0, error: "Odd" }),
+    ],
+  });
+  await page.getByRole("button", { name: "two", exact: true }).first().click();
+  await page.keyboard.press("Delete");
+  await page.getByText("That track is locked. Unlock it to delete the clip.").waitFor();
+
+  const show = async (name: string) => {
+    await page.getByRole("banner").getByRole("button").first().click();
+    await page.getByRole("menuitemradio", { name }).click();
+  };
+  await show("new");
+  await page.getByRole("button", { name: "Start blank" }).click();
+  await page.getByRole("button", { name: "Play" }).waitFor();
+  await page.reload();
+  await show("new");
+  await page.getByRole("button", { name: "Play" }).waitFor();
+  await show("broken");
+  await page.getByRole("button", { name: "Play" }).waitFor();
+  expect(await page.getByText("Build your video").count()).toBe(0);
+});
