@@ -26,8 +26,8 @@ function installPackages() {
   // Asked through npm itself where it started this script: on Windows it is no program of its own.
   const npm = process.env.npm_execpath;
   const args = [existsSync("node_modules") ? "install" : "ci", "--no-audit", "--no-fund", "--loglevel=error"];
-  run(npm ? process.execPath : "npm", npm ? [npm, ...args] : args) ||
-    fail("The npm packages could not be installed.");
+  const installed = run(npm ? process.execPath : "npm", npm ? [npm, ...args] : args);
+  if (!installed) fail("The npm packages could not be installed.");
   writeFileSync(stamp, wanted);
 }
 
@@ -50,8 +50,11 @@ function installPrograms() {
     "fonts-noto-color-emoji",
     "espeak-ng", // reading aloud
   ];
-  const missing = packages.filter((name) => !isInstalled(name));
+  const missing = notInstalled(packages);
   if (missing.length === 0) return;
+  // What this release of the system doesn't have is looked for once, not at every start.
+  const stamp = join("node_modules", ".unavailable");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === missing.join(" ")) return reportMissing();
 
   const asRoot = process.getuid() === 0 ? [] : ["sudo", "-n"];
   const mayInstall = asRoot.length === 0 || spawnSync("sudo", ["-n", "true"]).status === 0;
@@ -76,6 +79,7 @@ function installPrograms() {
     for (const name of missing) apt("install", "--no-install-recommends", name);
   }
   reportMissing();
+  writeFileSync(stamp, notInstalled(packages).join(" "));
 }
 
 /** What can't be installed from here is named, with the command that does it. */
@@ -119,9 +123,10 @@ function hasBrowser() {
   return folders.some((folder) => folder && programs.some((program) => existsSync(join(folder, program))));
 }
 
-function isInstalled(name) {
-  const { stdout } = spawnSync("dpkg-query", ["-W", "-f=${db:Status-Status}", name], { encoding: "utf8" });
-  return stdout === "installed";
+function notInstalled(packages) {
+  const ask = ["-W", "-f=${Package} ${db:Status-Status}\\n", ...packages];
+  const lines = spawnSync("dpkg-query", ask, { encoding: "utf8" }).stdout.split("\n");
+  return packages.filter((name) => !lines.includes(`${name} installed`));
 }
 
 function onPath(program) {
