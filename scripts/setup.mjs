@@ -87,7 +87,9 @@ function reportMissing(command) {
   const commands = {
     darwin: { browser: "brew install --cask chromium", ffmpeg: "brew install ffmpeg" },
     win32: { browser: "winget install Google.Chrome", ffmpeg: "winget install Gyan.FFmpeg" },
-  }[process.platform];
+    dnf: { browser: "sudo dnf install chromium", ffmpeg: "sudo dnf install ffmpeg-free" },
+    pacman: { browser: "sudo pacman -S chromium", ffmpeg: "sudo pacman -S ffmpeg" },
+  }[process.platform === "linux" ? ["dnf", "pacman"].find(onPath) : process.platform];
   const missing = [];
   if (!hasBrowser()) missing.push(["Chromium, Chrome or Edge", commands?.browser]);
   if (!process.env.OSTREL_FFMPEG && !onPath("ffmpeg")) missing.push(["ffmpeg", commands?.ffmpeg]);
