@@ -41,7 +41,7 @@ export function ComponentRow({ component, thumbnail, active, inVideo, onSelect }
   );
 }
 
-export function usageText(usages: ComponentEntry["usages"]): string {
+function usageText(usages: ComponentEntry["usages"]): string {
   if (usages.length === 0) return "Not used yet";
   const videos = new Set(usages.map(({ video }) => video)).size;
   return `${usages.length} clip${usages.length === 1 ? "" : "s"}${videos > 1 ? ` in ${videos} videos` : ""}`;

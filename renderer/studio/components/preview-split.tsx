@@ -11,7 +11,7 @@ const EDITOR_MIN = 160;
 /** Of the height that there is. */
 const PREVIEW_DEFAULT_SHARE = 0.45;
 
-export function previewHeights(splitHeight: number, stored: number | null) {
+function previewHeights(splitHeight: number, stored: number | null) {
   const largest = Math.max(PREVIEW_MIN, splitHeight - EDITOR_MIN);
   const defaultHeight = Math.round(splitHeight * PREVIEW_DEFAULT_SHARE);
   const clamp = (height: number) => Math.min(largest, Math.max(PREVIEW_MIN, height));

@@ -2,9 +2,9 @@ import type { Track } from "../../../src/shared/schema/browser.ts";
 import { tracksPropsEqual, tracksStructureEqual } from "../../../src/shared/timeline/index.ts";
 
 /** Undo steps that are kept. */
-export const MAX_HISTORY = 50;
+const MAX_HISTORY = 50;
 /** Edits of one run that follow each other faster than this are one undo step. Milliseconds. */
-export const COALESCE_MS = 500;
+const COALESCE_MS = 500;
 
 /**
  * The states of a timeline that undo and redo lead to. Tracks are never changed in place, so states share whatever

@@ -31,7 +31,7 @@ import {
 } from "./history.ts";
 
 /** How long nothing must have been edited before it is saved. Milliseconds. */
-export const AUTOSAVE_MS = 500;
+const AUTOSAVE_MS = 500;
 
 export type SaveState = "saved" | "dirty" | "saving" | "error";
 

@@ -1,6 +1,6 @@
 import type { Diagnostic } from "../../../src/shared/studio.ts";
 
-export const escapesWorkspace = (module: string) => /^(\.\.|\/|[a-z]:[\\/])/i.test(module);
+const escapesWorkspace = (module: string) => /^(\.\.|\/|[a-z]:[\\/])/i.test(module);
 
 const EXAMPLE = "for example ../../components/Title.tsx";
 

@@ -25,7 +25,7 @@ export const ProblemMenu = ({ copyText, reloadLabel, reloading, onReload }: Prob
   </Menu>
 );
 
-export async function copyProblem(text: string): Promise<void> {
+async function copyProblem(text: string): Promise<void> {
   if (!text.trim()) return;
   try {
     await navigator.clipboard.writeText(text.trim());

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { PresenceClip, StudioPresence } from "../../../src/shared/chat.ts";
 import {
   isComponentClip,
@@ -11,6 +12,8 @@ import {
   type TimelineFocus,
   type TrackPlacement,
 } from "../../../src/shared/timeline/index.ts";
+import { setStudioPresence } from "../../assistant/index.ts";
+import type { Store } from "../../store.ts";
 import type { Playback } from "../inputs.ts";
 
 const presenceClip = (track: Track, { scene, from, durationInFrames }: TrackPlacement): PresenceClip => ({
@@ -67,4 +70,14 @@ export function studioPresence(view: StudioView): StudioPresence {
     atPlayhead: isolatedClipId === null ? clips.filter(isUnderPlayhead) : [],
     panel: view.panel,
   };
+}
+
+/** Keeps the assistant told, also at every frame that plays, which draws nothing here. */
+export function useStudioPresence(playback: Store<Playback>, view: Omit<StudioView, keyof Playback>): void {
+  useEffect(() => {
+    const tell = () => setStudioPresence(studioPresence({ ...view, ...playback.state }));
+    tell();
+    return playback.subscribe(tell);
+  });
+  useEffect(() => () => setStudioPresence(null), []);
 }

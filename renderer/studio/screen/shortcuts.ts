@@ -28,7 +28,7 @@ export function useStudioShortcuts(commands: StudioCommands): void {
     const frames = event.shiftKey ? LONG_STEP : 1;
     const run = mod
       ? { z: event.shiftKey ? commands.redo : commands.undo, y: commands.redo, d: commands.duplicate }[key]
-      : { " ": commands.togglePlay }[key];
+      : { " ": () => event.repeat || commands.togglePlay() }[key];
     if (run) {
       event.preventDefault();
       run();

@@ -68,7 +68,7 @@ function StudioLoader({ slug }: { slug: string }) {
 }
 
 /** Says where the picture will be why there is none. */
-export const StagePlace = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
+const StagePlace = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
   <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-3 bg-sunken p-10 text-center text-base text-muted">
     {icon}
     <p className="max-w-[60ch] text-pretty select-text">{children}</p>

@@ -1,6 +1,5 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
-import { setStudioPresence } from "../../assistant/index.ts";
 import { Banner, SplitPane, useTheme } from "../../kit/index.ts";
 import { useStore } from "../../store.ts";
 import { useWorkspace } from "../../workspace/index.ts";
@@ -19,7 +18,7 @@ import {
 } from "./inspector-width.ts";
 import { LevelTimeline } from "./level-timeline.tsx";
 import { shownLevel } from "./level.ts";
-import { studioPresence } from "./presence.ts";
+import { useStudioPresence } from "./presence.ts";
 import { videoProblems } from "./problems.ts";
 import { useStudioShortcuts } from "./shortcuts.ts";
 import { StudioScreen } from "./studio-screen.ts";
@@ -72,20 +71,8 @@ export function Studio({ session }: { session: StudioSession }) {
     paused: edited.isDragging,
   });
 
-  // What the assistant is told follows the playhead without drawing anything.
-  useEffect(() => {
-    const isSaved = edited.saveState === "saved";
-    const tell = () =>
-      setStudioPresence(
-        studioPresence({ ...level, ...focused, ...playback.state, manifest, formatId, isSaved, panel }),
-      );
-    tell();
-    const stop = playback.subscribe(tell);
-    return () => {
-      stop();
-      setStudioPresence(null);
-    };
-  }, [level, focused, playback, manifest, formatId, edited.saveState, panel]);
+  const isSaved = edited.saveState === "saved";
+  useStudioPresence(playback, { ...level, ...focused, manifest, formatId, isSaved, panel });
 
   const lastFrame = Math.max(0, level.durationInFrames - 1);
   useStudioShortcuts({

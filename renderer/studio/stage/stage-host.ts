@@ -12,9 +12,9 @@ import { Store } from "../../store.ts";
 import { StagePlayback } from "./playback.ts";
 
 /** A stage that says nothing for so long has stopped. Milliseconds. */
-export const HANG_TIMEOUT_MS = 2500;
+const HANG_TIMEOUT_MS = 2500;
 /** Its page may take so much longer until it says something for the first time. */
-export const STARTUP_GRACE_MS = 8000;
+const STARTUP_GRACE_MS = 8000;
 const CHECK_MS = 500;
 
 /** What the stage is to show. */
