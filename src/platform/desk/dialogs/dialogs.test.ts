@@ -23,10 +23,12 @@ afterEach(() => {
 /** Stands in for the person at zenity: what it prints and its exit code, one pair for each dialog. */
 function person(...answers: [output: string, code: number, errors?: string][]) {
   writeFileSync(join(folder, "answers.json"), JSON.stringify(answers));
+  const zenity = join(folder, "zenity");
+  writeFileSync(zenity, `#!/bin/sh\nexec "${process.execPath}" "$0.cjs" "$@"`);
+  chmodSync(zenity, 0o755);
   writeFileSync(
-    join(folder, "zenity"),
-    `#!${process.execPath}
-    const fs = require("node:fs");
+    `${zenity}.cjs`,
+    `const fs = require("node:fs");
     const args = process.argv.slice(2);
     if (args[0] === "--version") { console.log("3.44.0"); process.exit(); }
     const [[output, code, errors = ""], ...left] = JSON.parse(fs.readFileSync(${JSON.stringify(join(folder, "answers.json"))}));
@@ -34,7 +36,6 @@ function person(...answers: [output: string, code: number, errors?: string][]) {
     fs.appendFileSync(${JSON.stringify(join(folder, "asked"))}, JSON.stringify(args) + "\\n");
     process.stdout.write(output); process.stderr.write(errors); process.exitCode = code;`,
   );
-  chmodSync(join(folder, "zenity"), 0o755);
   return (): string[][] =>
     readFileSync(join(folder, "asked"), "utf8")
       .trim()
