@@ -9,7 +9,8 @@ import { type Transport, startTransport } from "./index.ts";
 
 let folder: string;
 let transport: Transport;
-const start = () => startTransport({ profileDir: join(folder, "profile"), pages: join(folder) });
+const start = (profile = "profile") =>
+  startTransport({ profileDir: join(folder, profile), pages: join(folder) });
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "transport-"));
@@ -39,6 +40,12 @@ test("hosts keep their names at every start, known to the profile's owner only",
   await using again = await start();
   expect(again.pageOrigin).toBe(transport.pageOrigin);
   expect((await stat(join(folder, "profile", "host-key"))).mode & 0o777).toBe(0o600);
+});
+
+test("several first starts in the same instant agree on the names", async () => {
+  const starts = await Promise.all(["new", "new", "new"].map(start));
+  expect(new Set(starts.map(({ pageOrigin }) => pageOrigin)).size).toBe(1);
+  await Promise.all(starts.map((one) => one[Symbol.asyncDispose]()));
 });
 
 test("only the app's own hosts are answered, each for what is its own", async () => {

@@ -6,9 +6,9 @@
  * Any program on the computer can reach such a port. So the names of the hosts carry a key that only the profile
  * knows, other names are refused, and each window's page has a key of its own to the bridge.
  */
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { link, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { type IncomingMessage, type ServerResponse, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -147,12 +147,22 @@ function refuse(response: ServerResponse): void {
 /** The same at every start, because pages' storage and permissions hang on their origin. */
 async function hostKey(profileDir: string): Promise<string> {
   const file = join(profileDir, "host-key");
-  const known = await readFile(file, "utf8").catch(() => "");
-  if (/^[0-9a-f]{32}$/.test(known)) return known;
-  const key = randomBytes(16).toString("hex");
-  await mkdir(profileDir, { recursive: true });
-  await writeFile(file, key, { mode: 0o600 });
-  return key;
+  const read = async () => /^[0-9a-f]{32}$/.exec(await readFile(file, "utf8").catch(() => ""))?.[0];
+  const known = await read();
+  if (known) return known;
+  const own = `${file}-${randomUUID()}`;
+  try {
+    await mkdir(profileDir, { recursive: true, mode: 0o700 });
+    await writeFile(own, randomBytes(16).toString("hex"), { mode: 0o600 });
+    // Of several first starts in the same instant, one names the hosts for all.
+    await link(own, file).catch(() => {});
+    if (!(await read())) await rename(own, file); // it was damaged
+    return (await read())!;
+  } catch (error) {
+    throw new Error(`Ostrel can't write its own files into ${profileDir}.`, { cause: error });
+  } finally {
+    await rm(own, { force: true });
+  }
 }
 
 /** The page's end of the bridge as script text: `pageBridge.connectPage`. */
