@@ -13,8 +13,10 @@ type Message = Parameters<typeof decode>[0];
  */
 export class Conversation {
   #transmit: ((message: Uint8Array<ArrayBuffer>) => void) | undefined;
-  #kept: Uint8Array<ArrayBuffer>[] = [];
+  /** By their numbers: from an array of many, taking the first away takes ever longer. */
+  readonly #kept = new Map<number, Uint8Array<ArrayBuffer>>();
   #said = 0;
+  #confirmed = 0;
   #heard = 0;
   #silentMessages = 0;
   #silentBytes = 0;
@@ -23,7 +25,7 @@ export class Conversation {
   say(...content: unknown[]): number {
     const message = encode([this.#said + 1, this.#heard, ...content]);
     const number = ++this.#said;
-    this.#kept.push(message);
+    this.#kept.set(number, message);
     this.#silentMessages = this.#silentBytes = 0;
     this.#transmit?.(message);
     return number;
@@ -46,7 +48,7 @@ export class Conversation {
   /** Goes on over a new connection. */
   connect(transmit: (message: Uint8Array<ArrayBuffer>) => void): void {
     this.#transmit = transmit;
-    for (const message of this.#kept) transmit(message);
+    for (const message of this.#kept.values()) transmit(message);
   }
 
   disconnect(): void {
@@ -55,12 +57,12 @@ export class Conversation {
 
   /** The other end has every message up to this one; without a number, all that were said. */
   confirm(number = this.#said): void {
-    this.#kept.splice(0, this.#kept.length - (this.#said - number));
+    while (this.#confirmed < number) this.#kept.delete(++this.#confirmed);
   }
 
   /** What the other end may not have yet. */
-  get unconfirmed(): readonly Uint8Array<ArrayBuffer>[] {
-    return this.#kept;
+  get unconfirmed(): Uint8Array<ArrayBuffer>[] {
+    return [...this.#kept.values()];
   }
 }
 
