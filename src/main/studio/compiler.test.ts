@@ -101,7 +101,11 @@ test("a failed build waits for what can mend it", async () => {
   expect((await compiler.build(ID)).diagnostics).toMatchObject([
     { file: "components/parts/index.ts", line: 1 },
   ]);
-  write("ws/components/parts/index.ts", "export const a = 1;");
+  write("ws/components/parts/index.ts", 'export * from "./letters";');
+  write("ws/components/parts/letters.ts", "export const b = 1;");
+  expect((await compiler.build(ID)).module.error).toMatch(/^No matching export/);
+  expect(compiler.affectedBy(["components/parts/letters.ts"])).toEqual([ID]);
+  write("ws/components/parts/letters.ts", "export const a = 1;");
   expect((await compiler.build(ID)).module.code).toContain("a = 1");
 
   // The whole folder moved away, which is all that a watcher may say.

@@ -57,6 +57,8 @@ export class ComponentCompiler {
   readonly root: string;
   readonly #contexts = new Map<ModuleId, esbuild.BuildContext>();
   readonly #built = new Map<ModuleId, BuildRecord>();
+  /** The files that each component's latest build has read: a build that fails doesn't list them itself. */
+  readonly #read = new Map<ModuleId, Set<string>>();
   #programRun = programRun;
 
   constructor(root: string) {
@@ -118,6 +120,7 @@ export class ComponentCompiler {
       await this.#contexts.get(id)?.dispose().catch(ignore);
       this.#contexts.delete(id);
       this.#built.delete(id);
+      this.#read.delete(id);
     });
   }
 
@@ -125,6 +128,7 @@ export class ComponentCompiler {
     return exclusive(async () => {
       await this.#dropContexts();
       this.#built.clear();
+      this.#read.clear();
     });
   }
 
@@ -209,8 +213,14 @@ export class ComponentCompiler {
       metafile: true,
       logLevel: "silent",
       loader: { ".json": "json", ".svg": "text", ".css": "text", ".module.css": "text" },
-      plugins: draft ? [importPolicy(draft), draftSource(draft)] : [importPolicy()],
+      plugins: [importPolicy(draft), noteFiles(this.#filesRead(id)), ...(draft ? [draftSource(draft)] : [])],
     };
+  }
+
+  #filesRead(id: ModuleId): Set<string> {
+    let files = this.#read.get(id);
+    if (!files) this.#read.set(id, (files = new Set()));
+    return files;
   }
 
   #failFrom(id: ModuleId, error: unknown): BuildRecord {
@@ -224,21 +234,19 @@ export class ComponentCompiler {
       .find(isOutside);
     if (outside !== undefined) return this.#failOutside(id, outside);
     const problems = error.errors.map((message, index) => this.#toDiagnostic(message, "error", id, index));
-    return this.#fail(
-      id,
-      problems,
-      error.errors.flatMap((message) => this.#awaited(message)),
+    const read = Array.from(this.#filesRead(id), (file) => this.#relative(file)).filter(
+      (file) => !isOutside(file),
     );
+    return this.#fail(id, problems, [...read, ...error.errors.flatMap((message) => this.#awaited(message))]);
   }
 
-  /** The files whose change can mend an error: the one it is in, and those that an unresolved import may mean. */
+  /** The files that an unresolved import may mean. */
   #awaited({ text, location }: esbuild.Message): string[] {
-    if (!location) return [];
     const [, specifier] = /^Could not resolve "(\.[^"]*)"/.exec(text) ?? [];
-    if (specifier === undefined) return [this.#relative(location.file)];
+    if (!location || specifier === undefined) return [];
     const wanted = this.#relative(path.join(path.dirname(location.file), specifier));
     const endings = ["", ...EXTENSIONS, ...EXTENSIONS.map((extension) => `/index${extension}`)];
-    return [this.#relative(location.file), ...endings.map((ending) => wanted + ending)];
+    return endings.map((ending) => wanted + ending);
   }
 
   #failOutside(id: ModuleId, file: string, inputs?: string[]): BuildRecord {
@@ -303,6 +311,15 @@ export class ComponentCompiler {
     return path.relative(this.root, path.resolve(this.root, file)).split(path.sep).join("/");
   }
 }
+
+/** Keeps the list of the files that the latest build has read. */
+const noteFiles = (files: Set<string>): esbuild.Plugin => ({
+  name: "note-files",
+  setup(build) {
+    build.onStart(() => files.clear());
+    build.onLoad({ filter: /.*/ }, ({ path: file }) => void files.add(file));
+  },
+});
 
 /** Gives the draft's text in place of its file. */
 const draftSource = ({ file, source }: Draft): esbuild.Plugin => ({
