@@ -4,13 +4,15 @@ import type { TimelineProps } from "../inputs.ts";
 import { DRAG_THRESHOLD_PX } from "./dimensions.ts";
 import { PlayheadTime, useFollowing } from "./playhead.tsx";
 import { Axis } from "./view/axis.tsx";
-import { clamp, edgeScrollSpeed, edgeZonePx } from "./view/visible-range.ts";
+import { clamp, edgeScrollSpeed, edgeZonePx, endRoomPx } from "./view/visible-range.ts";
 import { useView, type Viewport } from "./view/viewport.ts";
 
 /** Heights in pixels. All ticks stand on the ruler's lower edge. */
 const MAJOR_TICK = 12;
 const MID_TICK = 10;
 const MINOR_TICK = 6;
+/** From a tick to its label. */
+const LABEL_OFFSET = 4;
 /** A page that was busy doesn't make the lanes leap. Seconds. */
 const LONGEST_TICK = 0.05;
 
@@ -63,6 +65,9 @@ const RulerTicks = memo(function RulerTicks({
   const mids = multiplesOf(mid).filter((frame) => frame % major !== 0);
   const minors = multiplesOf(minor).filter((frame) => frame % (mid || major) !== 0);
   const share = (frames: number) => `${(frames / axisFrames) * 100}%`;
+  // The last label stays whole, if need be left of its tick.
+  const endRoom = useView(viewport, endRoomPx);
+  const roomAt = (frame: number) => (total - frame) * pixelsPerFrame + endRoom;
   return (
     <>
       <svg
@@ -78,8 +83,11 @@ const RulerTicks = memo(function RulerTicks({
       {majors.map((frame) => (
         <span
           key={frame}
-          style={{ left: share(frame) }}
-          className="absolute top-1.5 ml-1 font-mono text-[10.5px] leading-3 text-muted tabular-nums"
+          style={{
+            left: share(frame),
+            marginLeft: Math.min(LABEL_OFFSET, roomAt(frame) - labelWidth(major)),
+          }}
+          className="absolute top-1.5 font-mono text-[10.5px] leading-3 text-muted tabular-nums"
         >
           {rulerLabel(formatFlooredTimecode({ frame, fps, stepFrames: major }))}
         </span>

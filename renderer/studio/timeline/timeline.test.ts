@@ -82,3 +82,158 @@ test("moves and trims clips against their neighbours", async () => {
     "start up to the clip before": ["footage", 900, 300],
   });
 });
+
+test("tells a click from a drag, and takes a drag back with Escape", async () => {
+  const { page, timeline, clip, grab, placeOf, selected } = await open("locked=footage");
+  await grab("Title card", [2, -2]);
+  await page.mouse.up();
+  expect([await selected(), await placeOf("title")]).toEqual(["title", ["titles", 30, 120]]);
+
+  await grab("Opening line", [100, 0]);
+  expect(await placeOf("voice-1")).toEqual(["narration", 90, 270]);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect([await selected(), await placeOf("voice-1")]).toEqual(["title", ["narration", 30, 270]]);
+  expect(await page.evaluate(() => window.editor.state.canUndo)).toBe(false);
+
+  // Over a locked lane, a clip stays on the last one that could take it.
+  await grab("Title card", [200, LANE]);
+  await page.mouse.up();
+  expect([await selected(), await placeOf("title")]).toEqual(["title", ["titles", 230, 120]]);
+  await grab("Gulls", [-50, 0]);
+  await page.mouse.up();
+  expect([await selected(), await placeOf("gulls")]).toEqual(["gulls", ["footage", 1020, 180]]);
+  await timeline.getByText("00:20").click();
+  expect([await selected(), await page.evaluate(() => window.player.state.frame)]).toEqual(["nothing", 620]);
+  await clip("Gulls").press("Enter");
+  expect(await selected()).toBe("gulls");
+});
+
+test("zooms around the pointer, goes back after fitting, and remembers each level's view", async () => {
+  const { page, timeline, clip } = await open();
+  const left = async (name: string) => Math.round((await clip(name).boundingBox())!.x);
+  const nets = await left("Mending nets");
+  await page.mouse.move(nets, 500);
+  await page.keyboard.down("Control");
+  for (let turn = 0; turn < 6; turn++) await page.mouse.wheel(0, -60);
+  await page.keyboard.up("Control");
+  await expect.poll(async () => (await clip("Mending nets").boundingBox())!.width).toBeGreaterThan(900);
+  expect(Math.abs((await left("Mending nets")) - nets)).toBeLessThanOrEqual(1);
+  const zoomed = await left("Gulls");
+
+  const fit = timeline.getByRole("button", { name: "Fit the whole timeline" });
+  await page.keyboard.press("\\");
+  await expect.poll(() => fit.getAttribute("aria-pressed")).toBe("true");
+  await expect.poll(() => left("Mending nets")).toBe(nets);
+  await page.keyboard.press("\\");
+  await expect.poll(() => left("Gulls")).toBe(zoomed);
+
+  // The scene starts as a whole, with its own frame 0; leaving it leads back to the same view.
+  await clip("Fish market").dblclick({ position: { x: 5, y: 20 } });
+  await expect.poll(() => left("stalls")).toBe(204);
+  expect(await fit.getAttribute("aria-pressed")).toBe("true");
+  await clip("Fish market").dblclick();
+  await expect.poll(() => left("Gulls")).toBe(zoomed);
+});
+
+test("keeps its scale while a drag makes the video longer, and follows the playhead page by page", async () => {
+  const { page, timeline, clip, grab } = await open();
+  const width = async () => Math.round((await clip("Boats leaving").boundingBox())!.width);
+  await grab("Gulls", [400, 0]);
+  expect(await width()).toBe(299);
+  await page.mouse.up();
+  await expect.poll(width).toBe(Math.round((300 * 1200) / 1600 - 1));
+
+  for (let press = 0; press < 4; press++) await timeline.getByRole("button", { name: "Zoom in" }).click();
+  const seen = () => timeline.getByRole("scrollbar").getAttribute("aria-valuetext");
+  await expect.poll(seen).toBe("00:00.00 to 00:10.53");
+  await page.evaluate(() => window.player.seek(300));
+  expect(await seen()).toBe("00:00.00 to 00:10.53");
+  await page.evaluate(() => window.player.seek(310));
+  await expect.poll(seen).toBe("00:09.63 to 00:20.17");
+});
+
+test("drags the navigator's thumb and its ends, and moves it with keys", async () => {
+  const { page, timeline } = await open();
+  const thumb = timeline.getByRole("scrollbar");
+  const seen = () => thumb.getAttribute("aria-valuetext");
+  const drag = async (x: number, by: number) => {
+    await page.mouse.move(x, 607);
+    await page.mouse.down();
+    await page.mouse.move(x + by, 607);
+    await page.mouse.up();
+  };
+  // The bar runs from 198 to 1432.
+  await drag(1432, -617);
+  await expect.poll(seen).toBe("00:00.00 to 00:20.00");
+  await drag(500, 617);
+  await expect.poll(seen).toBe("00:20.00 to 00:40.00");
+  for (const key of ["Home", "ArrowRight"]) await thumb.press(key);
+  await expect.poll(seen).toBe("00:02.00 to 00:22.00");
+  await page.mouse.click(1400, 607);
+  await expect.poll(seen).toBe("00:20.00 to 00:40.00");
+  await thumb.dblclick();
+  await expect.poll(seen).toBe("00:00.00 to 00:40.00");
+  expect(await page.evaluate(() => window.player.state.frame)).toBe(0);
+});
+
+test("edits tracks where they stand", async () => {
+  const { page, timeline } = await open();
+  const tracks = () =>
+    page.evaluate(() =>
+      window.editor.state.manifest.tracks.map(({ title, description }) => [title, description]),
+    );
+  const choose = async (title: string, entry: string) => {
+    await timeline.getByText(title, { exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: entry, exact: true }).click();
+  };
+  await choose("Footage", "Rename");
+  await page.keyboard.type("  A - roll ");
+  await page.keyboard.press("Enter");
+  await timeline.getByText("Titles", { exact: true }).dblclick();
+  await page.keyboard.type("Other");
+  await page.keyboard.press("Escape");
+  await choose("Narration", "Edit details…");
+  const details = page.getByRole("dialog", { name: "Edit track details" });
+  await details.getByLabel("Description").fill(" ");
+  await details.getByLabel("Track name").press("Enter");
+  await timeline.getByRole("button", { name: "Add track" }).click();
+  expect(await tracks()).toEqual([
+    ["Narration", undefined],
+    ["A - roll", undefined],
+    ["Titles", undefined],
+    ["track", undefined],
+  ]);
+
+  await choose("track", "Delete track");
+  await choose("Titles", "Delete track");
+  await page
+    .getByRole("dialog", { name: "Delete “Titles”?" })
+    .getByRole("button", { name: "Delete track" })
+    .click();
+  await choose("Narration", "Delete track");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete track" }).click();
+  expect(await tracks()).toEqual([["A - roll", undefined]]);
+  await timeline.getByText("A - roll").click({ button: "right" });
+  expect(
+    await page.getByRole("menuitem", { name: "Delete (last track)" }).getAttribute("aria-disabled"),
+  ).toBe("true");
+  await page.keyboard.press("Escape");
+
+  // Compact minimises every lane, and leaves each its own state.
+  const lane = timeline.getByRole("group", { name: "A - roll" });
+  const height = async () => (await lane.boundingBox())!.height;
+  await timeline.getByRole("button", { name: "Minimise A - roll" }).click();
+  expect(await height()).toBe(36);
+  await timeline.getByRole("button", { name: "Minimise all tracks" }).click();
+  await timeline.getByRole("button", { name: "Expand all tracks" }).click();
+  expect(await height()).toBe(36);
+  await timeline.getByRole("button", { name: "Expand A - roll" }).click();
+  expect(await height()).toBe(64);
+  expect(page.bridge.requests("videos:updateUIState").map(([, state]) => state)).toEqual([
+    { collapsedTracks: ["footage"] },
+    { timelineDensity: "compact" },
+    { timelineDensity: "expanded" },
+    { collapsedTracks: [] },
+  ]);
+});

@@ -12,7 +12,7 @@ import {
   Trash2,
   type LucideIcon,
 } from "lucide-react";
-import { createElement, useState, type KeyboardEvent, type ReactNode } from "react";
+import { createElement, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { Track } from "../../../src/shared/schema/browser.ts";
 import type { NodePreview } from "../../../src/shared/studio.ts";
 import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../kit/index.ts";
@@ -107,9 +107,15 @@ interface TrackLabelProps extends Pick<TimelineProps, "previews" | "editable"> {
 function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: TrackLabelProps) {
   const { track, title, height, isMinimised, isLocked, isHidden } = row;
   const [isRenaming, setRenaming] = useState(false);
+  // An open menu lets nothing else have the keyboard, so the field waits until it has closed.
+  const renamesNext = useRef(false);
+  const onMenu = (isOpen: boolean) => {
+    if (!isOpen && renamesNext.current) setRenaming(true);
+    renamesNext.current = false;
+  };
   const menu = (
     <>
-      <MenuItem icon={<Pencil />} disabled={!editable} onSelect={() => setRenaming(true)}>
+      <MenuItem icon={<Pencil />} disabled={!editable} onSelect={() => (renamesNext.current = true)}>
         Rename
       </MenuItem>
       <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={actions.onEditDetails}>
@@ -134,7 +140,7 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
     </>
   );
   return (
-    <ContextMenu menu={menu}>
+    <ContextMenu menu={menu} onOpenChange={onMenu}>
       <div
         style={{ height }}
         className={classes(
@@ -235,6 +241,11 @@ function MinimiseToggle({ title, minimised, compact, onClick }: MinimiseTogglePr
 /** Hears the text when the field is left, or nothing when Escape was pressed. */
 function RenameField({ title, onDone }: { title: string; onDone: (typed: string | null) => void }) {
   const [text, setText] = useState(title);
+  const input = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    input.current!.focus();
+    input.current!.select();
+  }, []);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") event.currentTarget.blur();
@@ -242,7 +253,7 @@ function RenameField({ title, onDone }: { title: string; onDone: (typed: string 
   };
   return (
     <input
-      ref={selectAll}
+      ref={input}
       aria-label={`Rename ${title}`}
       value={text}
       spellCheck={false}
@@ -253,11 +264,6 @@ function RenameField({ title, onDone }: { title: string; onDone: (typed: string 
     />
   );
 }
-
-const selectAll = (input: HTMLInputElement | null) => {
-  input?.focus();
-  input?.select();
-};
 
 interface TrackToggleProps {
   active: boolean;

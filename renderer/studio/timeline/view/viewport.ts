@@ -78,6 +78,8 @@ export class Viewport extends Store<View> {
   #zoomBefore: VisibleRange | null = null;
   #intro: Intro | null = null;
   #animation = 0;
+  /** Where an animation leads. */
+  #target: VisibleRange | null = null;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
@@ -137,6 +139,7 @@ export class Viewport extends Store<View> {
   /** Where it is, in the middle of a move. */
   stop(): void {
     cancelAnimationFrame(this.#animation);
+    this.#target = null;
   }
 
   animateTo(target: VisibleRange): void {
@@ -144,11 +147,13 @@ export class Viewport extends Store<View> {
     if (matchMedia("(prefers-reduced-motion: reduce)").matches) return this.#apply(target);
     const from = this.state.range;
     const to = clampView({ view: target, ...this.#limits });
+    this.#target = to;
     const start = performance.now();
     const step = (now: number) => {
       const t = (now - start) / ZOOM_ANIMATION_MS;
       this.#apply(interpolateView({ from, to, t }));
       if (t < 1) this.#animation = requestAnimationFrame(step);
+      else this.#target = null;
     };
     this.#animation = requestAnimationFrame(step);
   }
@@ -186,9 +191,9 @@ export class Viewport extends Store<View> {
     this.moveTo(zoomViewAround({ view: this.state.range, factor, anchor, ...this.#limits }));
   }
 
-  /** One step, around the playhead when it can be seen. */
+  /** One step, around the playhead when it can be seen. Quick steps add up. */
   zoomStep(direction: "in" | "out", playhead: number): void {
-    const { range } = this.state;
+    const range = this.#target ?? this.state.range;
     const sees = playhead >= range.start && playhead <= range.start + range.visible;
     const anchor = sees ? playhead : range.start + range.visible / 2;
     const factor = direction === "in" ? ZOOM_STEP : 1 / ZOOM_STEP;
