@@ -72,7 +72,8 @@ export class SingleInstance implements AsyncDisposable {
   #tryLock(): boolean {
     const database = new DatabaseSync(join(this.#folder, "instance.lock"), { timeout: 0 });
     try {
-      database.exec("BEGIN EXCLUSIVE");
+      // With its journal in memory it needs no room on a full disk.
+      database.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
     } catch (error) {
       database.close();
       if ((error as { errcode?: number }).errcode === 5 /* busy */) return false;
