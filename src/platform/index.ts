@@ -34,7 +34,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     preload,
     profileDir,
     name,
-    headless: tests?.headless ?? !hasDisplay(),
+    headless: tests?.headless ?? false,
     debugPort: app.packaged ? undefined : process.env.QX_REMOTE_DEBUG_PORT,
     switches: tests?.engineSwitches,
   });
@@ -55,10 +55,4 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     outside: createOutside({ tests }),
     [Symbol.asyncDispose]: () => app[Symbol.asyncDispose](),
   };
-}
-
-function hasDisplay(): boolean {
-  if (process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return true;
-  console.log("This computer has no display, so the app's windows stay invisible.");
-  return false;
 }

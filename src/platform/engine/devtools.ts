@@ -144,10 +144,14 @@ export class Connection {
   }
 }
 
+const LONGEST_COMPLAINTS = 2000;
+
 /** A running engine program and the conversation with it. */
 export interface Engine {
   readonly process: ChildProcess;
   readonly connection: Connection;
+  /** What the program has last said about its troubles. */
+  complaints(): string;
 }
 
 /**
@@ -160,14 +164,19 @@ export function launchEngine(
   options: { ownGroup?: boolean } = {},
 ): Engine {
   const child = spawn(program, ["--remote-debugging-pipe", ...switches], {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     detached: options.ownGroup && process.platform !== "win32",
   });
   const hangUp = () => (child.stdio[4] as Readable).destroy();
   child.once("error", hangUp);
   child.once("exit", hangUp); // A killed engine leaves its end of the pipe without a word.
+  let complaints = "";
+  child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+    complaints = (complaints + text).slice(-LONGEST_COMPLAINTS);
+  });
   return {
     process: child,
+    complaints: () => complaints.trim(),
     connection: new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable),
   };
 }

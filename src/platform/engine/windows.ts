@@ -144,7 +144,10 @@ export class EngineWindows implements Windows, AppPages, AsyncDisposable {
         resolverRules: this.#options.transport.resolverRules,
       });
       // A browser that has crashed is replaced with the next window.
-      void browser.ended.then(() => (this.#browser = undefined));
+      void browser.ended.then(() => {
+        this.#browser = undefined;
+        if (!this.#disposed) console.error("[windows] the browser has ended unexpectedly, with all windows");
+      });
       await this.#applyPermissions(browser);
       return browser;
     } catch (error) {
