@@ -7,8 +7,10 @@ import { appState } from "../../workspace/index.ts";
 import { assertFfmpeg } from "../ffmpeg/index.ts";
 import { collectMedia } from "../stage/collect-media.ts";
 import { prepare } from "../stage/prepare.ts";
-import { RenderWindow } from "../stage/render-window.ts";
-import { Encoder } from "./encoder.ts";
+import { desktop } from "../desktop.ts";
+import { RenderWindow, UnfitForCanvas } from "../stage/render-window.ts";
+import { chooseWay, tellingFrames } from "./capture-way.ts";
+import { Encoder, type Encoding } from "./encoder.ts";
 import { footageStills } from "./footage.ts";
 import { renderFrames } from "./frame-loop.ts";
 import { mediaFile } from "./media-file.ts";
@@ -82,7 +84,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
       await window.load(load);
     }),
   );
-  const media = await collectMedia(windows[0]!, prepared, { signal: work.signal });
+  const media = await collectMedia(windows[0]!, prepared, work.signal);
   const { sounds, footage } = media;
   await refuseSource(
     outputPath,
@@ -95,23 +97,13 @@ async function exportVideo(work: ExportWork): Promise<void> {
   const audio = await encoderSounds(work, media, manifest);
   const { width, height } = format;
   const encoding = { width, height, fps, durationInFrames, audio, outputPath };
-  const encoder = await work.open(() => Encoder.start(encoding, work.folder));
-
-  await renderFrames({
-    windows,
-    total: durationInFrames,
-    signal: work.signal,
-    draw: async (window, frame) => {
-      await window.setFrame(frame);
-      return window.capture();
-    },
-    write: async (picture, frame) => {
-      await encoder.write(picture);
-      const written = frame + 1;
-      if (written % 5 === 0 || written === durationInFrames) {
-        work.report(written / durationInFrames, `Frame ${written} of ${durationInFrames}`);
-      }
-    },
+  const frames = tellingFrames(manifest, media.starts, durationInFrames);
+  await chooseWay(windows, frames, { size: format, images: desktop().images, signal: work.signal });
+  const encoder = await encodeFrames(work, windows, encoding).catch(async (error) => {
+    if (!(error instanceof UnfitForCanvas)) throw error;
+    // One picture needs a screenshot, so all get one: no frame is to look other than its neighbours.
+    await Promise.all(windows.map((window) => window.captureBy("screenshot")));
+    return encodeFrames(work, windows, encoding);
   });
   const errors = (await Promise.all(windows.map((window) => window.errors()))).flat();
   if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
@@ -122,6 +114,34 @@ async function exportVideo(work: ExportWork): Promise<void> {
     title: manifest.title.trim() || slug,
     format: format.aspectRatio || format.id,
   });
+}
+
+/** Draws all frames, and answers the encoder that has taken them. */
+async function encodeFrames(
+  work: ExportWork,
+  windows: readonly RenderWindow[],
+  encoding: Encoding,
+): Promise<Encoder> {
+  const total = encoding.durationInFrames;
+  const encoder = await work.open(() => Encoder.start(encoding, work.folder));
+  try {
+    await renderFrames({
+      windows,
+      total,
+      signal: work.signal,
+      draw: (window, frame) => window.picture(frame),
+      write: async (picture, frame) => {
+        await encoder.write(picture);
+        const written = frame + 1;
+        if (written % 5 === 0 || written === total)
+          work.report(written / total, `Frame ${written} of ${total}`);
+      },
+    });
+    return encoder;
+  } catch (error) {
+    await encoder[Symbol.asyncDispose]();
+    throw error;
+  }
 }
 
 /** More windows than this gain nothing: they share the processors with the encoder. */

@@ -7,6 +7,8 @@ import type { RenderWindow } from "./render-window.ts";
 export interface CollectedMedia {
   sounds: RenderAudioClip[];
   footage: RenderVideoClip[];
+  /** The frames at which something begins. */
+  starts: number[];
 }
 
 /**
@@ -17,20 +19,21 @@ export interface CollectedMedia {
 export async function collectMedia(
   window: RenderWindow,
   { manifest, durationInFrames }: { manifest: VideoManifest; durationInFrames: number },
-  { signal, visited }: { signal?: AbortSignal; visited?: (frame: number) => Promise<void> } = {},
+  signal?: AbortSignal,
 ): Promise<CollectedMedia> {
   const sounds = new Map<string, RenderAudioClip>();
   const footage = new Map<string, RenderVideoClip>();
+  const starts: number[] = [];
   const ahead = new Set([0, ...allClipStartFrames(manifest)]);
   for (let frame = 0; frame < durationInFrames; frame = Math.min(...ahead)) {
     signal?.throwIfAborted();
+    starts.push(frame);
     await window.setFrame(frame);
     const drawn = await window.collect();
     for (const sound of readSounds(drawn.audio, manifest)) sounds.set(sound.id, sound);
     for (const piece of readFootage(drawn.video, manifest)) footage.set(piece.id, piece);
     for (const start of Array.isArray(drawn.laterStarts) ? drawn.laterStarts : []) ahead.add(Number(start));
     for (const start of ahead) if (!(start > frame)) ahead.delete(start);
-    await visited?.(frame);
   }
-  return { sounds: [...sounds.values()], footage: [...footage.values()] };
+  return { sounds: [...sounds.values()], footage: [...footage.values()], starts };
 }

@@ -1,5 +1,11 @@
 import { HiddenPageTimeout, type HiddenPage, type Size } from "../../../platform/contract.ts";
-import type { LoadMessage, StageApi, StageError, VideoFrameMap } from "../../../shared/stage-protocol.ts";
+import type {
+  CanvasPicture,
+  LoadMessage,
+  StageApi,
+  StageError,
+  VideoFrameMap,
+} from "../../../shared/stage-protocol.ts";
 import { desktop } from "../desktop.ts";
 
 /** How long a frame may wait for its images, fonts and footage. */
@@ -8,6 +14,17 @@ export const FRAME_TIMEOUT_MS = 20_000;
 const HANG_MS = FRAME_TIMEOUT_MS + 3000;
 
 const JPEG_QUALITY = 92;
+
+/**
+ * How a picture gets out of its page: by a screenshot, which is always right; or drawn on a canvas in strips of so
+ * many rows, which takes half the work.
+ */
+export type CaptureWay = "screenshot" | { rows: number };
+
+/** The picture holds what only a screenshot is sure to show. */
+export class UnfitForCanvas extends Error {
+  override name = "UnfitForCanvas";
+}
 
 type ApiCall = Exclude<keyof StageApi, "version">;
 
@@ -22,6 +39,9 @@ export class RenderWindow implements AsyncDisposable {
   readonly #page: HiddenPage;
   /** Rejects when the page's process has ended, so that nobody waits for its answer. */
   readonly #gone: Promise<never>;
+  #way: CaptureWay = "screenshot";
+  /** What the canvas handed out last. */
+  #last: Uint8Array | undefined;
 
   private constructor(page: HiddenPage) {
     this.#page = page;
@@ -30,18 +50,12 @@ export class RenderWindow implements AsyncDisposable {
   }
 
   static async create(
-    size: Size,
+    { width, height }: Size,
     { transparent = false, signal }: { transparent?: boolean; signal?: AbortSignal } = {},
   ): Promise<RenderWindow> {
-    const { width, height } = size;
     const url = "qx-stage://app/stage.html?mode=render";
-    const page = await desktop().hiddenPages.open({
-      url,
-      size: { width, height },
-      transparent,
-      ...(signal && { signal }),
-    });
-    return new RenderWindow(page);
+    const options = { url, size: { width, height }, transparent, ...(signal && { signal }) };
+    return new RenderWindow(await desktop().hiddenPages.open(options));
   }
 
   /** Runs a script in the page and answers its awaited result. */
@@ -60,9 +74,8 @@ export class RenderWindow implements AsyncDisposable {
     return this.#page.resize({ width, height });
   }
 
-  /** The first picture is waited for: the next frame forgets what this one still waits for, such as a logo. */
   async load(message: LoadMessage): Promise<void> {
-    await this.exec(`${call("load", message)}.then(() => ${call("waitForReady")}.catch(() => undefined))`);
+    await this.exec(call("load", message));
   }
 
   async setVideoFrames(frames: VideoFrameMap): Promise<void> {
@@ -86,10 +99,31 @@ export class RenderWindow implements AsyncDisposable {
     return this.exec(call("errors"));
   }
 
-  /** The picture as it stands. */
-  capture(format: "png" | "jpeg" = "jpeg"): Promise<Uint8Array> {
+  /** What is shown, by a screenshot. */
+  capture(format: "png" | "jpeg"): Promise<Uint8Array> {
     const options = format === "jpeg" ? { quality: JPEG_QUALITY } : {};
     return Promise.race([this.#page.capture(format, options), this.#gone]);
+  }
+
+  /** How `picture` works from now on. False when the page can't do it that way. */
+  async captureBy(way: CaptureWay): Promise<boolean> {
+    this.#way = way;
+    const inCanvas = way !== "screenshot";
+    // Out of the canvas first: the next picture is then drawn in any case.
+    return this.exec(`${call("standInCanvas", false)}; ${call("standInCanvas", inCanvas)} || ${!inCanvas}`);
+  }
+
+  /** A frame as a JPEG. Frames that look alike can be the same bytes. */
+  async picture(frame: number): Promise<Uint8Array> {
+    if (this.#way === "screenshot") {
+      await this.setFrame(frame);
+      return this.capture("jpeg");
+    }
+    const options = { quality: JPEG_QUALITY / 100, timeoutMs: FRAME_TIMEOUT_MS, ...this.#way };
+    const picture = await this.exec<CanvasPicture>(call("picture", frame, options));
+    if (picture.state === "unfit") throw new UnfitForCanvas();
+    if (picture.state === "new") this.#last = Buffer.from(picture.jpeg, "base64");
+    return this.#last!;
   }
 
   close(): Promise<void> {
