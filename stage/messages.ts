@@ -1,6 +1,6 @@
 import type { HostMessage, LoadMessage, UpdateMessage } from "../src/shared/stage-protocol.ts";
 import { forgetStarts } from "./engine/core/starts.ts";
-import { setAssetBase } from "./engine/media/source.ts";
+import { assetBase, setAssetBase } from "./engine/media/source.ts";
 import { post } from "./host.ts";
 import { keepUnchanged } from "./keep-unchanged.ts";
 import { loadModules } from "./modules/load.ts";
@@ -54,7 +54,7 @@ async function handle(message: HostMessage): Promise<void> {
 /** The new state takes its place all at once, when its modules are there. */
 export async function load(message: LoadMessage): Promise<void> {
   post({ type: "previewStatus", state: "loading", message: "Preparing preview…" });
-  setAssetBase(message.assetBase);
+  setAssetBase(message.assetBase, message.assetVersion);
   const loaded = await loadModules(new Map(), message.modules, new Set(message.disabledModules));
   forgetStarts();
   const { manifest, componentMap, view, frame, assetVersion, backgrounds = {} } = message;
@@ -64,13 +64,24 @@ export async function load(message: LoadMessage): Promise<void> {
 }
 
 async function update(message: UpdateMessage): Promise<void> {
-  const { manifest, componentMap, modules = [], removedModules = [], assetVersion, backgrounds } = message;
+  const { manifest, componentMap, removedModules = [], assetVersion, backgrounds } = message;
   if (manifest || componentMap || message.modules || message.removedModules) {
     post({ type: "previewStatus", state: "loading", message: "Updating preview…" });
   }
   const kept = new Map(state.loaded);
   for (const id of removedModules) kept.delete(id);
-  if (modules.length > 0 || kept.size !== state.loaded.size) state.loaded = await loadModules(kept, modules);
+  const modules = new Map(message.modules?.map((module) => [module.id, module]));
+  if (assetVersion && assetVersion !== state.assetVersion) {
+    setAssetBase(assetBase(), assetVersion);
+    // A component may keep a file's address in a constant.
+    for (const { id, version, code, component } of kept.values()) {
+      if (component && code?.includes("staticFile") && !modules.has(id))
+        modules.set(id, { id, version, code });
+    }
+  }
+  if (modules.size > 0 || kept.size !== state.loaded.size) {
+    state.loaded = await loadModules(kept, [...modules.values()]);
+  }
   if (manifest) state.manifest = keepUnchanged(state.manifest, manifest);
   if (componentMap) state.componentMap = keepUnchanged(state.componentMap, componentMap);
   if (backgrounds) state.backgrounds = keepUnchanged(state.backgrounds, backgrounds);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { loadable, ownAddress, stageAddress } from "./addresses.ts";
+import { atVersion, loadable, ownAddress, stageAddress } from "./addresses.ts";
 
 const app = { host: "app-k3y.localhost" };
 const stage = { host: "stage-7-k3y.localhost" };
@@ -17,6 +17,7 @@ test.each([
 ])("%s has a loadable form on %o, and comes back from it", (own, page, expected) => {
   expect(loadable(own, page)).toBe(expected);
   expect(ownAddress(expected)).toBe(own);
+  expect(ownAddress(atVersion(atVersion(expected, 2), 13))).toBe(own);
 });
 
 test("leaves alone what is no address of the app, and every address outside its pages", () => {

@@ -14,7 +14,7 @@
  */
 
 const OWN = /^(qx-[a-z]+):\/\/(.*)$/s;
-const LOADABLE = /^http:\/\/(media|stage-\d+)-[a-z0-9]+\.localhost\/(?:~(qx-[a-z]+)\/)?(.*)$/s;
+const LOADABLE = /^http:\/\/(media|stage-\d+)-[a-z0-9]+\.localhost\/(?:~(qx-[a-z]+)(?:\.\d+)?\/)?(.*)$/s;
 const HOST = /^(app|media|stage-\d+)-([a-z0-9]+)\.localhost$/;
 
 /** The part of a page's `location` that says where it may load from. */
@@ -38,6 +38,13 @@ export function loadable(address: string, page: PageLocation | undefined = globa
   }
   return `http://${onStage ? page!.host : hostName("media", key)}/~${scheme}/${rest}`;
 }
+
+/**
+ * Another loadable form of the same address. Within a page, an engine never loads an address again, whatever its
+ * answer said about that; so files that have changed are asked for under another version.
+ */
+export const atVersion = (loadableAddress: string, version: number): string =>
+  loadableAddress.replace(/\/~(qx-[a-z]+)(?:\.\d+)?\//, `/~$1.${version}/`);
 
 /** The own form of an address that `loadable` or `stageAddress` made, on whichever page. Leaves any other alone. */
 export function ownAddress(address: string): string {

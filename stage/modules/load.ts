@@ -4,10 +4,7 @@ import { post } from "../host.ts";
 import { describeThrown, forgetErrorsOf, outgoing, reportStageError } from "../reports.ts";
 import { STAGE_MODULES } from "./provided.ts";
 
-export interface LoadedModule {
-  /** The component file's path in the workspace. */
-  id: string;
-  version: string;
+export interface LoadedModule extends CompiledModule {
   component?: ComponentType<Record<string, unknown>>;
   problem?: { kind: "Disabled" | "Compile error" | "Error while loading"; message: string };
 }
@@ -43,21 +40,21 @@ export async function loadModules(
 }
 
 async function loadCompiledModule(module: CompiledModule, disabled: boolean): Promise<LoadedModule> {
-  const { id, version, code } = module;
+  const { id, code } = module;
   if (disabled) {
     const message = "Skipped after the preview stopped responding. Fix the component to re-enable it.";
-    return { id, version, problem: { kind: "Disabled", message } };
+    return { ...module, problem: { kind: "Disabled", message } };
   }
   if (code === null) {
     const message = module.error ?? "This component failed to compile.";
-    return { id, version, problem: { kind: "Compile error", message } };
+    return { ...module, problem: { kind: "Compile error", message } };
   }
   try {
-    return { id, version, component: await evaluate(id, code) };
+    return { ...module, component: await evaluate(id, code) };
   } catch (thrown) {
     const problem = describeThrown(thrown);
     reportStageError({ kind: "evaluate", ...problem, module: id });
-    return { id, version, problem: { kind: "Error while loading", message: problem.message } };
+    return { ...module, problem: { kind: "Error while loading", message: problem.message } };
   }
 }
 

@@ -10,7 +10,7 @@ import { ComponentCompiler } from "../../src/main/studio/index.ts";
 import type { Workspace } from "../../src/main/workspace/index.ts";
 import type { HiddenPage, HiddenPageOptions, Size } from "../../src/platform/contract.ts";
 import { createHiddenPages } from "../../src/platform/hidden/index.ts";
-import { hostName, loadable } from "../../src/shared/addresses.ts";
+import { hostName, loadable, ownAddress } from "../../src/shared/addresses.ts";
 import type { Clip, VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import type {
   HostMessage,
@@ -230,13 +230,12 @@ async function serve(stageRoot: string, root: string, asked: string[]): Promise<
     { stageRoot, workspaceById: (id) => (id === ID ? workspace : undefined) },
   );
   const server = createServer(async (request, answer) => {
-    const [, scheme = "qx-stage", rest = `app${request.url}`] =
-      /^\/~(qx-[a-z]+)\/(.*)$/.exec(request.url!) ?? [];
-    asked.push(`${scheme}://${rest}`);
+    const address = ownAddress(`http://${request.headers.host}${request.url}`);
+    asked.push(address);
     const gone = new AbortController();
     answer.once("close", () => gone.abort());
-    const response = await handlers.get(scheme)!(
-      new Request(`${scheme}://${rest}`, {
+    const response = await handlers.get(address.slice(0, address.indexOf(":")))!(
+      new Request(address, {
         headers: request.headers.range ? { range: request.headers.range } : {},
         signal: gone.signal,
       }),

@@ -53,7 +53,7 @@ beforeAll(() => {
     return `${useSceneId()}@${useCurrentFrame()}${JSON.stringify(props)} `;
   }
   state.componentMap = { "Show.tsx": "Show.tsx" };
-  state.loaded = new Map([["Show.tsx", { id: "Show.tsx", version: "1", component: Show }]]);
+  state.loaded = new Map([["Show.tsx", { id: "Show.tsx", version: "1", code: "", component: Show }]]);
 });
 
 test.each<[string, Partial<StageView>, number, number, string[]]>([

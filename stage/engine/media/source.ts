@@ -1,4 +1,4 @@
-import { loadable, ownAddress } from "../../../src/shared/addresses.ts";
+import { atVersion, loadable, ownAddress } from "../../../src/shared/addresses.ts";
 
 interface PageGlobals {
   /** Base of the open workspace's files, in the form that elements and styles load. */
@@ -7,9 +7,12 @@ interface PageGlobals {
 
 const page = (): PageGlobals => (typeof window === "undefined" ? {} : (window as PageGlobals));
 
-/** Where the workspace's files are, as the app addresses it: "qx-media://<workspace id>/". */
-export function setAssetBase(base: string): void {
-  page().__STORYBOARD_ASSET_BASE__ = loadable(base);
+/**
+ * Where the workspace's files are, as the app addresses it: "qx-media://<workspace id>/". With another version,
+ * every file is loaded again.
+ */
+export function setAssetBase(base: string, version: number): void {
+  page().__STORYBOARD_ASSET_BASE__ = atVersion(loadable(base), version);
 }
 
 export const assetBase = (): string => page().__STORYBOARD_ASSET_BASE__ ?? "";
