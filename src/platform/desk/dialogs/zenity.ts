@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import type { FileFilter } from "../../contract.ts";
 import type { Outcome } from "../program.ts";
 import { choice, type DialogProgram } from "./program.ts";
@@ -40,10 +41,11 @@ export const zenity: DialogProgram = {
   },
 };
 
-function fileArgs(title?: string, filters: FileFilter[] = [], defaultPath?: string): string[] {
+/** Without a starting point it would show files used lately, and no folder that could be chosen. */
+function fileArgs(title?: string, filters: FileFilter[] = [], defaultPath = `${homedir()}/`): string[] {
   return [
     ...(title ? [`--title=${title}`] : []),
-    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+    `--filename=${defaultPath}`,
     ...filters.map(
       ({ name, extensions }) =>
         `--file-filter=${name.replaceAll("|", "/")} | ${extensions.map(anyCase).join(" ")}`,
