@@ -1,9 +1,10 @@
 /** From a timeline to an MP4 or a still. Programs that work on media start at `ffmpeg/`. */
-export { startRendering, type RenderDesktop } from "./desktop.ts";
+export { desktop, startRendering, type RenderDesktop } from "./desktop.ts";
 export { cancelRender, renderEnded, renderInProgress, renderVideo } from "./export/export.ts";
 export { defaultExportName, describeErrors } from "./export/names.ts";
 export { onRenderStatus } from "./export/status.ts";
 export { processClipAudio } from "./sound/clip-audio.ts";
+export { collectMedia } from "./stage/collect-media.ts";
 export { prepare, type PreparedRender } from "./stage/prepare.ts";
 export { RenderWindow } from "./stage/render-window.ts";
 export { renderStill, type RenderedStill } from "./still.ts";

@@ -116,6 +116,27 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   expect(levels(900)).toEqual([0, 0, 0, 0, 0.7, 0]);
 }, 60_000);
 
+test("starts again with screenshots when a canvas turns up, and misses neither it nor a frame", async () => {
+  const source = `import { AbsoluteFill, useCurrentFrame } from "ostrel";
+    const paint = (canvas) => {
+      const context = canvas?.getContext("2d");
+      if (context) Object.assign(context, { fillStyle: "#c72827" }).fillRect(0, 0, 300, 150);
+    };
+    export default function Late() {
+      const frame = useCurrentFrame();
+      return <AbsoluteFill>{${BARS}}
+        {frame > 70 && <canvas ref={paint} style={{ position: "absolute", bottom: 0, height: 90, width: "100%" }} />}
+      </AbsoluteFill>;
+    }`;
+  await site.write(video([[{ component: "Late.tsx", frames: 130 }]], [SMALL]), { "Late.tsx": source });
+  const output = site.file("out/late.mp4");
+  const said = messages(await site.export("test", output));
+  expect(said.filter((message) => message === "Frame 5 of 130")).toHaveLength(2);
+  expect(barNumbers(output, "crop=iw:60:0:0")).toEqual(Array.from({ length: 130 }, (_, frame) => frame));
+  const canvas = barNumbers(output, "crop=iw:60:0:120,lutyuv=y='if(gt(val,50),255,0)'");
+  expect([canvas[70], canvas[71], canvas.at(-1)]).toEqual([70, 2047, 2047]);
+});
+
 const CARD = `import { AbsoluteFill, useCurrentFrame } from "ostrel";
   export default function Card({ colour }) {
     return <AbsoluteFill style={{ background: colour }}>{useCurrentFrame()}</AbsoluteFill>;

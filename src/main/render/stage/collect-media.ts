@@ -1,7 +1,6 @@
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import { allClipStartFrames } from "../../../shared/schema/placements.ts";
 import type { RenderAudioClip, RenderVideoClip } from "../../../shared/stage-protocol.ts";
-import { readFootage, readSounds } from "./media-records.ts";
 import type { RenderWindow } from "./render-window.ts";
 
 export interface CollectedMedia {
@@ -11,6 +10,15 @@ export interface CollectedMedia {
   starts: number[];
 }
 
+interface Visits {
+  manifest: VideoManifest;
+  durationInFrames: number;
+  /** Frames to visit as well. */
+  frames?: readonly number[];
+  /** Called while a visited frame is shown. */
+  visited?: (frame: number) => Promise<void>;
+}
+
 /**
  * Finds all sounds and footage of a video by visiting the frames at which something begins: the clips, and then
  * what the drawn components say will begin later. Always forwards, because an element that mounts a second time
@@ -18,22 +26,23 @@ export interface CollectedMedia {
  */
 export async function collectMedia(
   window: RenderWindow,
-  { manifest, durationInFrames }: { manifest: VideoManifest; durationInFrames: number },
+  { manifest, durationInFrames, frames = [], visited }: Visits,
   signal?: AbortSignal,
 ): Promise<CollectedMedia> {
   const sounds = new Map<string, RenderAudioClip>();
   const footage = new Map<string, RenderVideoClip>();
   const starts: number[] = [];
-  const ahead = new Set([0, ...allClipStartFrames(manifest)]);
+  const ahead = new Set([0, ...frames, ...allClipStartFrames(manifest)]);
   for (let frame = 0; frame < durationInFrames; frame = Math.min(...ahead)) {
     signal?.throwIfAborted();
     starts.push(frame);
     await window.setFrame(frame);
-    const drawn = await window.collect();
-    for (const sound of readSounds(drawn.audio, manifest)) sounds.set(sound.id, sound);
-    for (const piece of readFootage(drawn.video, manifest)) footage.set(piece.id, piece);
-    for (const start of Array.isArray(drawn.laterStarts) ? drawn.laterStarts : []) ahead.add(Number(start));
-    for (const start of ahead) if (!(start > frame)) ahead.delete(start);
+    await visited?.(frame);
+    const { audio, video, laterStarts } = await window.collect();
+    for (const sound of audio) sounds.set(sound.id, sound);
+    for (const piece of video) footage.set(piece.id, piece);
+    for (const start of laterStarts) ahead.add(start);
+    for (const start of ahead) if (start <= frame) ahead.delete(start);
   }
   return { sounds: [...sounds.values()], footage: [...footage.values()], starts };
 }

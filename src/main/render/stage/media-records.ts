@@ -37,24 +37,27 @@ const footageRecord = z.object({
   sceneId: name.optional(),
 });
 
-export const readSounds = (value: unknown, manifest: VideoManifest): RenderAudioClip[] =>
+export const readSounds = (value: unknown, manifest?: VideoManifest): RenderAudioClip[] =>
   readRecords(value, soundRecord, "a sound", manifest) as RenderAudioClip[];
 
-export const readFootage = (value: unknown, manifest: VideoManifest): RenderVideoClip[] =>
+export const readFootage = (value: unknown, manifest?: VideoManifest): RenderVideoClip[] =>
   readRecords(value, footageRecord, "footage", manifest) as RenderVideoClip[];
+
+export const readStarts = (value: unknown): number[] =>
+  Array.isArray(value) ? value.filter((start) => Number.isFinite(start)) : [];
 
 function readRecords<Schema extends z.ZodType>(
   value: unknown,
   schema: Schema,
   kind: string,
-  manifest: VideoManifest,
+  manifest: VideoManifest | undefined,
 ): z.infer<Schema>[] {
   const records: unknown[] = Array.isArray(value) ? value : [value];
   return records.map((record) => {
     const read = schema.safeParse(record);
     if (read.success) return read.data;
     const { sceneId } = (record ?? {}) as { sceneId?: unknown };
-    const clip = listAllClips(manifest).find(({ id }) => id === sceneId);
+    const clip = manifest && listAllClips(manifest).find(({ id }) => id === sceneId);
     const field = String(read.error.issues[0]?.path[0] ?? "record");
     throw new Error(
       `${clip ? `The clip "${clip.title}"` : "A clip"} plays ${kind} with an invalid ${field}.`,

@@ -1,12 +1,16 @@
 import { HiddenPageTimeout, type HiddenPage, type Size } from "../../../platform/contract.ts";
+import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type {
   CanvasPicture,
   LoadMessage,
+  RenderAudioClip,
+  RenderVideoClip,
   StageApi,
   StageError,
   VideoFrameMap,
 } from "../../../shared/stage-protocol.ts";
 import { desktop } from "../desktop.ts";
+import { readFootage, readSounds, readStarts } from "./media-records.ts";
 
 /** How long a frame may wait for its images, fonts and footage. */
 export const FRAME_TIMEOUT_MS = 20_000;
@@ -39,13 +43,20 @@ export class RenderWindow implements AsyncDisposable {
   readonly #page: HiddenPage;
   /** Rejects when the page's process has ended, so that nobody waits for its answer. */
   readonly #gone: Promise<never>;
+  #isGone = false;
+  #manifest: VideoManifest | undefined;
   #way: CaptureWay = "screenshot";
   /** What the canvas handed out last. */
   #last: Uint8Array | undefined;
 
   private constructor(page: HiddenPage) {
     this.#page = page;
-    this.#gone = new Promise((_, reject) => page.onGone((reason) => reject(new Error(reason))));
+    this.#gone = new Promise((_, reject) =>
+      page.onGone((reason) => {
+        this.#isGone = true;
+        reject(new Error(reason));
+      }),
+    );
     this.#gone.catch(() => undefined);
   }
 
@@ -56,6 +67,11 @@ export class RenderWindow implements AsyncDisposable {
     const url = "qx-stage://app/stage.html?mode=render";
     const options = { url, size: { width, height }, transparent, ...(signal && { signal }) };
     return new RenderWindow(await desktop().hiddenPages.open(options));
+  }
+
+  /** The page's process has ended by itself. */
+  get isGone(): boolean {
+    return this.#isGone;
   }
 
   /** Runs a script in the page and answers its awaited result. */
@@ -75,6 +91,7 @@ export class RenderWindow implements AsyncDisposable {
   }
 
   async load(message: LoadMessage): Promise<void> {
+    this.#manifest = message.manifest;
     await this.exec(call("load", message));
   }
 
@@ -87,11 +104,16 @@ export class RenderWindow implements AsyncDisposable {
     await this.exec(`${call("setFrame", frame)}; ${call("waitForReady", FRAME_TIMEOUT_MS)}`);
   }
 
-  /** The sounds and footage of what is drawn, and the frames at which more may begin. As the page says it. */
-  collect(): Promise<{ audio: unknown; video: unknown; laterStarts: unknown }> {
-    return this.exec(
+  /** The sounds and footage of what is drawn, and the frames at which more of them may begin. */
+  async collect(): Promise<{ audio: RenderAudioClip[]; video: RenderVideoClip[]; laterStarts: number[] }> {
+    const drawn = await this.exec<{ audio: unknown; video: unknown; laterStarts: unknown }>(
       `({ audio: ${call("collectAudioClips")}, video: ${call("collectVideoClips")}, laterStarts: ${call("laterStarts")} })`,
     );
+    return {
+      audio: readSounds(drawn.audio, this.#manifest),
+      video: readFootage(drawn.video, this.#manifest),
+      laterStarts: readStarts(drawn.laterStarts),
+    };
   }
 
   /** Every distinct problem so far. */
@@ -99,10 +121,10 @@ export class RenderWindow implements AsyncDisposable {
     return this.exec(call("errors"));
   }
 
-  /** What is shown, by a screenshot. */
-  capture(format: "png" | "jpeg"): Promise<Uint8Array> {
-    const options = format === "jpeg" ? { quality: JPEG_QUALITY } : {};
-    return Promise.race([this.#page.capture(format, options), this.#gone]);
+  /** What is shown, by a screenshot; with a `scale` below 1 as a smaller picture. */
+  capture(format: "png" | "jpeg", options: { scale?: number } = {}): Promise<Uint8Array> {
+    const quality = format === "jpeg" ? { quality: JPEG_QUALITY } : {};
+    return Promise.race([this.#page.capture(format, { ...quality, ...options }), this.#gone]);
   }
 
   /** How `picture` works from now on. False when the page can't do it that way. */

@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import type { EncoderAudioClip } from "../sound/mix.ts";
+import { buildEncodeArgs } from "./encoder.ts";
+
+const encoding = { width: 1920, height: 1080, fps: 30, durationInFrames: 90, outputPath: "/o.mp4" };
+const H264 = "-c:v libx264 -pix_fmt yuv420p -crf 18 -movflags +faststart";
+const sound = (changes: Partial<EncoderAudioClip> = {}): EncoderAudioClip => ({
+  ...{ id: "a", src: "a.wav", file: "/a.wav", channels: 2, playbackRate: 1 },
+  ...{ startFromFrame: 0, loop: false, volumePerFrame: Array(90).fill(1) },
+  ...changes,
+});
+const graph = (...audio: EncoderAudioClip[]) => {
+  const { args } = buildEncodeArgs({ ...encoding, audio }, "/graph");
+  return args[args.indexOf("-filter_complex") + 1];
+};
+const END = "apad,atrim=0:3,asetpts=PTS-STARTPTS";
+
+test("encodes pictures alone, and cuts an odd format to even sides", () => {
+  const args = (size: object) =>
+    buildEncodeArgs({ ...encoding, ...size, audio: [] }, "/graph").args.join(" ");
+  expect(args({})).toBe(`${H264} -t 3 -an /o.mp4`);
+  expect(args({ width: 1081 })).toBe(`-vf crop=1080:1080:0:0 ${H264} -t 3 -an /o.mp4`);
+});
+
+test("encodes one sound as it is", () => {
+  const volumePerFrame = Array.from({ length: 90 }, (_, frame) => (frame >= 15 && frame < 45 ? 1 : 0));
+  const audio = [sound({ startFromFrame: 15, durationInFrames: 30, volumePerFrame })];
+  const volume = "volume='if(lt(t\\,0.500000)\\,0\\,if(lt(t\\,1.500000)\\,1\\,0))':eval=frame";
+  expect(buildEncodeArgs({ ...encoding, audio }, "/graph").args).toEqual([
+    ...["-i", "/a.wav", "-filter_complex"],
+    `[1:a]adelay=500|500:all=1,${volume},atrim=0:1.500000,${END}[a0]`,
+    ...[
+      "-map",
+      "0:v",
+      "-map",
+      "[a0]",
+      ...H264.split(" "),
+      "-c:a",
+      "aac",
+      "-b:a",
+      "192k",
+      "-t",
+      "3",
+      "/o.mp4",
+    ],
+  ]);
+});
+
+test.each<[string, Partial<EncoderAudioClip>, string]>([
+  [
+    "a stretch",
+    { mediaStartSeconds: 2, mediaEndSeconds: 4 },
+    "atrim=start=2:end=4,asetpts=PTS-STARTPTS,volume=1",
+  ],
+  ["an end only", { mediaEndSeconds: 4 }, "atrim=start=0:end=4,asetpts=PTS-STARTPTS,volume=1"],
+  ["a start only", { mediaStartSeconds: 2 }, "atrim=start=2:end=5,asetpts=PTS-STARTPTS,volume=1"],
+  ["a loop", { loop: true }, "aloop=loop=-1:size=2e+09,volume=1"],
+  ["a start before the video", { startFromFrame: -15 }, "atrim=start=0.5,asetpts=PTS-STARTPTS,volume=1"],
+  ["another speed", { playbackRate: 3 }, "atempo=2,atempo=1.5,volume=1"],
+  ["a slow speed", { playbackRate: 0.25 }, "atempo=0.5,atempo=0.5,volume=1"],
+])("cuts and shapes %s", (_, changes, filters) =>
+  expect(graph(sound(changes))).toBe(`[1:a]${filters},${END}[a0]`),
+);
+
+test("mixes several sounds in one form, and mono as loud as before", () => {
+  const form = "aformat=sample_rates=48000:channel_layouts=stereo";
+  expect(graph(sound({ channels: 1 }), sound({ channels: 6 }))).toBe(
+    [
+      `[1:a]volume=1,${END},pan=stereo|c0=c0|c1=c0,${form}[a0]`,
+      `[2:a]volume=1,${END},${form}[a1]`,
+      "[a0][a1]amix=inputs=2:duration=first:dropout_transition=0:normalize=0[aout]",
+    ].join(";"),
+  );
+});
+
+test("a long graph goes through a file", () => {
+  const audio = Array.from({ length: 200 }, () => sound());
+  const { args, graph } = buildEncodeArgs({ ...encoding, audio }, "/graph");
+  expect(args.join(" ")).toContain("-filter_complex_script /graph -map 0:v -map [aout]");
+  expect(graph).toContain("amix=inputs=200");
+});

@@ -1,0 +1,74 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { runFfmpeg } from "../ffmpeg/index.ts";
+import { BARS_FILTER, barNumbers } from "../testing/decode.ts";
+import { extractFrames } from "./footage-stills.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "ostrel-stills-"));
+const FRAMES = 120;
+/** Seconds between pictures of footage whose rate varies. */
+const varying = (frame: number) => frame / 30 + (frame % 7) / 300 + (frame > 50 ? 1.5 : 0);
+
+const make = (name: string, rate: string, ...filters: string[]) =>
+  runFfmpeg({
+    args: [
+      ...["-f", "lavfi", "-i", `color=black:s=220x32:r=${rate}`, "-frames:v", String(FRAMES)],
+      ...["-vf", [BARS_FILTER, ...filters].join(","), "-vsync", "passthrough", "-enc_time_base", "1:30000"],
+      join(folder, name),
+    ],
+  });
+
+beforeAll(() =>
+  Promise.all([
+    make("24.mkv", "24"),
+    make("25.mp4", "25"),
+    make("29.97.mov", "30000/1001"),
+    make("60.mp4", "60"),
+    make("varying.mp4", "30", "settb=1/30000", "setpts='(N/30+mod(N,7)/300+gt(N,50)*1.5)/TB'"),
+  ]),
+);
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const even = (rate: number) => (frame: number) => frame / rate;
+test.each<[string, number, number, number, (frame: number) => number]>([
+  ["24.mkv", 0, 1, 30, even(24)],
+  ["24.mkv", 1.03, 1.5, 30, even(24)],
+  ["25.mp4", 0.5, 0.5, 30, even(25)],
+  ["29.97.mov", 0, 1, 30, even(30000 / 1001)],
+  ["29.97.mov", 1, 1, 30000 / 1001, even(30000 / 1001)],
+  ["60.mp4", 0.51, 1, 30, even(60)],
+  ["varying.mp4", 0, 1, 30, varying],
+  ["varying.mp4", 2.5, 0.8, 25, varying],
+])(
+  "%s, from second %d at speed %d, gives each frame the picture that is on then",
+  async (name, startFromSeconds, playbackRate, fps, time) => {
+    const outDir = join(folder, `${name}-${startFromSeconds}-${playbackRate}-${fps}`);
+    const frameCount = 40;
+    const stretch = { input: join(folder, name), outDir, fps, startFromSeconds, playbackRate, frameCount };
+    expect(await extractFrames(stretch)).toBe(frameCount);
+    const shownAt = (second: number) => {
+      let frame = 0;
+      while (frame + 1 < FRAMES && time(frame + 1) <= second + 1e-6) frame++;
+      return frame;
+    };
+    const expected = Array.from({ length: frameCount }, (_, still) =>
+      shownAt(startFromSeconds + (still / fps) * playbackRate),
+    );
+    expect(barNumbers(join(outDir, "frame-%06d.jpg"))).toEqual(expected);
+  },
+);
+
+test("holds the last picture of footage that has ended", async () => {
+  const outDir = join(folder, "past");
+  const past = { input: join(folder, "25.mp4"), outDir, fps: 30, startFromSeconds: 60, playbackRate: 1 };
+  expect(await extractFrames({ ...past, frameCount: 20 })).toBe(1);
+  expect(barNumbers(join(outDir, "frame-%06d.jpg"))).toEqual([FRAMES - 1]);
+});
+
+test("says which file it can't read", async () => {
+  const input = join(folder, "missing.mp4");
+  const stretch = { input, outDir: folder, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 };
+  await expect(extractFrames(stretch)).rejects.toThrow("missing.mp4");
+});

@@ -1,0 +1,44 @@
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { LANDSCAPE, PORTRAIT, video } from "../../../stage/testing/stage-site.ts";
+import { renderStill } from "./index.ts";
+import { RenderSite } from "./testing/render-site.ts";
+
+let site: RenderSite;
+beforeAll(async () => {
+  site = await RenderSite.open();
+  await site.write(video([[{ component: "Grey.tsx", frames: 200 }]], [LANDSCAPE, PORTRAIT]), {
+    "Grey.tsx": `import { AbsoluteFill, useCurrentFrame } from "ostrel";
+      export default () => {
+        const level = useCurrentFrame();
+        if (level === 150) throw new Error("Not this one.");
+        return <AbsoluteFill style={{ background: \`rgb(\${level}, \${level}, \${level})\` }} />;
+      };`,
+  });
+});
+afterAll(() => site[Symbol.asyncDispose]());
+
+test.each([
+  [{ frame: 12.4 }, { frame: 12, width: 1920, height: 1080 }],
+  [
+    { frame: 10_000, maxWidth: 1280 },
+    { frame: 199, width: 1280, height: 720 },
+  ],
+  [
+    { frame: -5, maxWidth: 1280, formatId: "9x16" },
+    { frame: 0, width: 1080, height: 1920 },
+  ],
+])("a still of %j shows %j", async (asked, shown) => {
+  const { png, errors, ...still } = await renderStill({ workspace: site.workspace, slug: "test", ...asked });
+  expect({ ...still, errors }).toEqual({ ...shown, errors: [] });
+  const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
+  expect([info.width, info.height, data[0]]).toEqual([shown.width, shown.height, shown.frame]);
+});
+
+test("a still tells what went wrong in it", async () => {
+  const { errors } = await renderStill({ workspace: site.workspace, slug: "test", frame: 150 });
+  expect(errors).toMatchObject([{ message: "Not this one.", clipId: "t0c0", frame: 150 }]);
+  await expect(renderStill({ workspace: site.workspace, slug: "gone", frame: 0 })).rejects.toThrow(
+    "video.json is invalid: File not found",
+  );
+});
