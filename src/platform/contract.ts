@@ -192,8 +192,8 @@ export interface HiddenPage extends AsyncDisposable {
    * HiddenPageTimeout, whatever it is doing; it is then best disposed of.
    */
   run<Result>(script: string, options?: { timeoutMs?: number; signal?: AbortSignal }): Promise<Result>;
-  /** The painted page as it stands, through the engine's own screenshot. */
-  capture(format: "png" | "jpeg", options?: { quality?: number }): Promise<Uint8Array>;
+  /** The painted page as it stands, through the engine's own screenshot. A small `scale` gives a small picture, fast. */
+  capture(format: "png" | "jpeg", options?: { quality?: number; scale?: number }): Promise<Uint8Array>;
   resize(size: Size): Promise<void>;
   onConsole(listener: (entry: { level: "log" | "warning" | "error"; text: string }) => void): Unsubscribe;
   /** The page's process has crashed or was ended from outside. */

@@ -37,6 +37,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await pages[Symbol.asyncDispose]();
+  await expect(pages.open({ url, size })).rejects.toThrow("The browser engine has closed.");
   server.close();
   vi.unstubAllEnvs();
   expect(readdirSync(temporary)).toEqual([]);
@@ -56,6 +57,8 @@ test("draws a page exactly, opaque or see-through", async () => {
     [127, 127, 255, 255],
     [255, 255, 255, 255],
   ]);
+  const { width, height } = await sharp(await opaque.capture("png", { scale: 0.5 })).metadata();
+  expect([width, height]).toEqual([15, 10]);
   await using clear = await pages.open({ url, size, transparent: true });
   expect(await pixels(await clear.capture("png"))).toEqual([
     [200, 40, 40, 255],

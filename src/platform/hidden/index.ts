@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import {
@@ -32,9 +33,15 @@ const CONSOLE_LEVELS: Record<string, "warning" | "error"> = {
  */
 export function createHiddenPages(server: HiddenPageServer): HiddenPages & AsyncDisposable {
   const pages = new Set<BrowserPage>();
+  let isClosed = false;
   return {
-    open: (options) => BrowserPage.open(server, options, pages),
+    open(options) {
+      // Work that goes on while the app quits must leave no browser behind.
+      if (isClosed) return Promise.reject(new EngineGone());
+      return BrowserPage.open(server, options, pages);
+    },
     async [Symbol.asyncDispose]() {
+      isClosed = true;
       await Promise.all([...pages].map((page) => page[Symbol.asyncDispose]()));
     },
   };
@@ -85,6 +92,7 @@ class BrowserPage implements HiddenPage {
   /** All pages that are open; this one is among them while its browser runs. */
   readonly #open: Set<BrowserPage>;
   #page!: Session;
+  #size!: Size;
   #closing: Promise<void> | undefined;
 
   constructor(engine: Engine, profile: string, open: Set<BrowserPage>) {
@@ -99,7 +107,7 @@ class BrowserPage implements HiddenPage {
     open: Set<BrowserPage>,
   ): Promise<BrowserPage> {
     options.signal?.throwIfAborted();
-    const profile = await mkdtemp(join(tmpdir(), "ostrel-page-"));
+    const profile = mkdtempSync(join(tmpdir(), "ostrel-page-"));
     const page = new BrowserPage(launch(profile, server.resolverRules), profile, open);
     const cancelled = () => void page[Symbol.asyncDispose]();
     options.signal?.addEventListener("abort", cancelled, { once: true });
@@ -148,6 +156,7 @@ class BrowserPage implements HiddenPage {
   }
 
   async resize({ width, height }: Size): Promise<void> {
+    this.#size = { width, height };
     await this.#page.send("Emulation.setDeviceMetricsOverride", {
       width,
       height,
@@ -175,10 +184,14 @@ class BrowserPage implements HiddenPage {
     return withLimits(evaluated, timeoutMs, signal);
   }
 
-  async capture(format: "png" | "jpeg", { quality }: { quality?: number } = {}): Promise<Uint8Array> {
+  async capture(
+    format: "png" | "jpeg",
+    { quality, scale }: { quality?: number; scale?: number } = {},
+  ): Promise<Uint8Array> {
     const { data } = await this.#page.send("Page.captureScreenshot", {
       format,
       quality,
+      ...(scale && { clip: { x: 0, y: 0, ...this.#size, scale } }),
       optimizeForSpeed: true,
     });
     return Buffer.from(data, "base64");
