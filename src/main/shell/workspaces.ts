@@ -5,6 +5,7 @@ import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts
 import { SAVE_NOW } from "../../shared/bridge/index.ts";
 import type { FileEntry, WorkspaceInfo } from "../../shared/workspace.ts";
 import { closeStudioSession, studioSessionForWindow } from "../studio/index.ts";
+import { disposeComponentPreviews } from "../studio/previews/index.ts";
 import { appState, realPath, Workspace } from "../workspace/index.ts";
 import { send } from "./events.ts";
 import type { NarrationWindows } from "./narration-windows.ts";
@@ -217,7 +218,7 @@ export class OpenWorkspaces {
     await this.saveWaitingEdits([window, ...narration]);
     if (isFolderKept) return;
     await Promise.all(narration.map((one) => one.close()));
-    await closeStudio(window);
+    await Promise.all([closeStudio(window), disposeComponentPreviews(root)]);
     const others = this.#open.entries().filter(([other]) => other !== window);
     if (!others.some(([, other]) => other.root === root)) void tellParts(this.#parts, "workspaceLeft", root);
   }

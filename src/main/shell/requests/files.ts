@@ -2,6 +2,8 @@ import fs from "node:fs";
 import path from "node:path";
 import type { FileFilter } from "../../../platform/contract.ts";
 import { AUDIO, IMAGE, VIDEO } from "../../../shared/workspace.ts";
+import { componentPreview, componentThumbnail } from "../../studio/previews/index.ts";
+import { resolveInside, toRel, type Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
 
@@ -26,9 +28,11 @@ export const existingFiles = (paths: unknown): string[] =>
       )
     : [];
 
-type Answered = Exclude<ChannelsOf<"files">, "files:componentPreview" | "files:componentThumbnail">;
+/** A component's path as the workspace has it; one that leads elsewhere is refused. */
+const componentIn = ({ root }: Workspace, component: string): string =>
+  toRel(root, resolveInside(root, component));
 
-export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<Answered> => ({
+export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsOf<"files">> => ({
   "files:list": (request, folder) => workspaces.requireWorkspace(request).listDir(folder),
   "files:read": (request, file) => workspaces.requireWorkspace(request).readText(file),
 
@@ -39,6 +43,21 @@ export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<Answered>
   },
 
   "files:components": (request) => workspaces.requireWorkspace(request).listComponents(),
+
+  "files:componentThumbnail": (request, component) => {
+    const workspace = workspaces.requireWorkspace(request);
+    return componentThumbnail({ workspace, component: componentIn(workspace, component) });
+  },
+
+  "files:componentPreview": (request, component, source, options) => {
+    const workspace = workspaces.requireWorkspace(request);
+    return componentPreview({
+      workspace,
+      component: componentIn(workspace, component),
+      source: typeof source === "string" ? source : null,
+      fresh: options?.fresh === true,
+    });
+  },
 
   "files:assets": (request) => workspaces.requireWorkspace(request).listAssets(),
 

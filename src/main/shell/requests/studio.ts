@@ -6,14 +6,13 @@ import {
   reportHang,
   studioSessionForWindow,
 } from "../../studio/index.ts";
+import { requestNodePreviews } from "../../studio/previews/index.ts";
 import { saveStudioChangesToManifestFile } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
 
-type Answered = Exclude<ChannelsOf<"studio">, "studio:nodePreviews">;
-
-export const studioRequests = ({ workspaces }: Shell): Handlers<Answered> => ({
+export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"studio">> => ({
   "studio:open": (request, slug) =>
     openStudioSession(request.window.id, {
       workspace: workspaces.requireWorkspace(request),
@@ -36,4 +35,14 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<Answered> => ({
   "studio:reportError": ({ window }, error) => studioSessionForWindow(window.id)?.reportRuntime(error),
   "studio:moduleOk": ({ window }, module) => studioSessionForWindow(window.id)?.moduleOk(module),
   "studio:reportHang": ({ window }, module) => reportHang(window.id, module),
+
+  "studio:nodePreviews": (request, slug, formatId, clipIds) =>
+    requestNodePreviews({
+      workspace: workspaces.requireWorkspace(request),
+      slug,
+      formatId,
+      clipIds: Array.isArray(clipIds) ? clipIds.filter((id) => typeof id === "string") : [],
+      send: (preview) => send(request.window, "studio:nodePreview", preview),
+      signal: request.signal,
+    }),
 });

@@ -1,0 +1,128 @@
+import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { type Clip, isComponentClip, isSceneClip, listAllClips } from "../../../shared/schema/browser.ts";
+import type { ClipPlacement } from "../../../shared/schema/placements.ts";
+import type { LoadMessage, StageView } from "../../../shared/stage-protocol.ts";
+import type { NodePreview } from "../../../shared/studio.ts";
+import { compositeGeneration } from "../../background/index.ts";
+import { collectMedia, type PreparedRender } from "../../render/index.ts";
+import { errorText } from "../compiler.ts";
+import { audioLayer } from "./audio-layer.ts";
+import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
+import { inPreviewWindow } from "./preview-window.ts";
+import { previewKey } from "./recent.ts";
+
+const HEIGHT = 72;
+const SAMPLE_SECONDS = 0.5;
+const MAX_SAMPLES = 48;
+
+/** A clip that is ready to be drawn by itself. */
+export interface PreparedClip {
+  /** The same for a clip that only moves along its track. */
+  key: string;
+  video: PreparedRender;
+  placement: ClipPlacement;
+  load: LoadMessage;
+}
+
+export function prepareClip(
+  video: PreparedRender,
+  placement: ClipPlacement,
+  assetVersion: number,
+): PreparedClip {
+  const { manifest, format, load } = video;
+  const { clip, ancestors } = placement;
+  const modules = usedModules(clip, load);
+  const { gapBeforeFrames: _, ...shape } = clip;
+  const key = previewKey({
+    video: manifest.slug,
+    shape,
+    ancestors: ancestors.map(({ props }) => props ?? null),
+    modules: modules.map(({ id, version }) => [id, version]),
+    // It belongs to one workspace only, and so does what is named after it.
+    assetVersion,
+    backgrounds: [load.backgrounds ?? null, compositeGeneration()],
+    format,
+    fps: manifest.fps,
+  });
+  const alone: Partial<StageView> = isSceneClip(clip)
+    ? { focusStack: [clip.id] }
+    : { isolatedClipId: clip.id };
+  return {
+    key,
+    video,
+    placement,
+    load: { ...load, modules, assetVersion, view: { ...load.view, ...alone } },
+  };
+}
+
+function usedModules(clip: Clip, { modules, componentMap, manifest }: LoadMessage) {
+  const clips = listAllClips({ ...manifest, tracks: [{ id: "", clips: [clip] }] });
+  const used = new Set(clips.filter(isComponentClip).map(({ component }) => componentMap[component]));
+  return modules.filter(({ id }) => used.has(id));
+}
+
+/** Draws a clip at moments spread over its length, and notes what is heard. A failure is part of the answer. */
+export async function drawClip({ key, video, placement, load }: PreparedClip): Promise<NodePreview> {
+  const { manifest, format } = video;
+  const { clip, durationInFrames } = placement;
+  const preview: NodePreview = {
+    video: manifest.slug,
+    clipId: clip.id,
+    key,
+    fps: manifest.fps,
+    durationInFrames,
+    aspect: format.width / format.height,
+    visual: "none",
+    frames: [],
+    audio: [],
+  };
+  const samples = sampleFrames(durationInFrames, manifest.fps);
+  const captures: Capture[] = [];
+  try {
+    const { sounds, footage } = await inPreviewWindow(format, async (window) => {
+      await window.load(load);
+      return collectMedia(window, {
+        manifest: { ...manifest, tracks: [{ id: "", clips: [{ ...clip, gapBeforeFrames: 0 }] }] },
+        durationInFrames,
+        frames: samples,
+        visited: async (frame) => {
+          if (samples.includes(frame))
+            captures.push({ frame, picture: await captureSmall(window, format, HEIGHT) });
+        },
+      });
+    });
+    return {
+      ...preview,
+      ...(await toFrames(captures)),
+      audio: sounds.flatMap((sound) => audioLayer(sound) ?? []),
+      videos: [...new Set(footage.flatMap(({ src }) => originalMediaPath(src) ?? []))],
+    };
+  } catch (error) {
+    return { ...preview, error: errorText(error) };
+  }
+}
+
+/** At least one every half second, as long as they don't become too many. */
+export function sampleFrames(durationInFrames: number, fps: number): number[] {
+  const step = Math.max(1, Math.round(fps * SAMPLE_SECONDS), Math.ceil(durationInFrames / MAX_SAMPLES));
+  return Array.from({ length: Math.ceil(durationInFrames / step) }, (_, index) => index * step);
+}
+
+interface Capture {
+  frame: number;
+  picture: Uint8Array;
+}
+
+async function toFrames(captures: readonly Capture[]): Promise<Pick<NodePreview, "visual" | "frames">> {
+  const glances = await Promise.all(captures.map(({ picture }) => glance(picture)));
+  if (glances.every((pixels) => isBlank(pixels, "colour"))) return { visual: "none", frames: [] };
+  // The lowest bits may differ between two drawings of the same.
+  const looks = glances.map((pixels) => Buffer.from(pixels.map((level) => level >> 3)));
+  const isStill = looks.every((look) => look.equals(looks[0]!));
+  const shown = isStill ? [captures[Math.floor(captures.length / 2)]!] : captures;
+  const urls = await Promise.all(shown.map(({ picture }) => pictureUrl(picture, HEIGHT, "jpeg")));
+  return {
+    visual: isStill ? "static" : "moving",
+    frames: shown.map(({ frame }, index) => ({ frame, url: urls[index]! })),
+  };
+}

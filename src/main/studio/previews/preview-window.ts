@@ -1,0 +1,42 @@
+import type { Size } from "../../../platform/contract.ts";
+import { RenderWindow } from "../../render/index.ts";
+
+/** How long the window waits for further work. Milliseconds. */
+const IDLE_CLOSE_MS = 15_000;
+
+let open: RenderWindow | undefined;
+let idle: NodeJS.Timeout | undefined;
+let last: Promise<unknown> = Promise.resolve();
+
+/**
+ * Lends out the one hidden window that draws all previews, to one job after another. Starting it takes longer than
+ * many a job, so it stays open while work keeps coming. It is transparent: pictures that shouldn't be have a ground
+ * of their own.
+ */
+export function inPreviewWindow<Result>(
+  size: Size,
+  job: (window: RenderWindow) => Promise<Result>,
+): Promise<Result> {
+  const result = last.then(async () => {
+    clearTimeout(idle);
+    try {
+      if (open) await open.resize(size);
+      else open = await RenderWindow.create(size, { transparent: true });
+      return await job(open);
+    } catch (error) {
+      // Whatever state it is in, the next job gets a sound one.
+      await close();
+      throw error;
+    } finally {
+      idle = setTimeout(() => void close(), IDLE_CLOSE_MS).unref();
+    }
+  });
+  last = result.catch(() => undefined);
+  return result;
+}
+
+async function close(): Promise<void> {
+  const window = open;
+  open = undefined;
+  await window?.close();
+}

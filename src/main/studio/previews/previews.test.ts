@@ -1,0 +1,164 @@
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { video } from "../../../../stage/testing/stage-site.ts";
+import type { NodePreview } from "../../../shared/studio.ts";
+import { runFfmpeg } from "../../render/ffmpeg/index.ts";
+import { RenderSite } from "../../render/testing/render-site.ts";
+import {
+  componentPreview,
+  componentThumbnail,
+  disposeComponentPreviews,
+  requestNodePreviews,
+} from "./index.ts";
+import { sampleFrames } from "./clip-preview.ts";
+
+const SMALL = { id: "small", aspectRatio: "16:9", width: 320, height: 180 };
+const WANTED = new AbortController().signal;
+let site: RenderSite;
+
+const COMPONENTS = {
+  "Still.tsx": `import { AbsoluteFill } from "ostrel";
+    export default ({ colour = "#28c" }) => <AbsoluteFill style={{ background: colour }} />;`,
+  "Fade.tsx": `import { AbsoluteFill, useCurrentFrame } from "ostrel";
+    export default () => <AbsoluteFill style={{ background: "#fff", opacity: useCurrentFrame() / 60 }} />;`,
+  "Photo.tsx": `import { Img, staticFile } from "ostrel/media";
+    export default () => <Img src={staticFile("assets/photo.png")} style={{ width: "100%" }} />;`,
+  "Music.tsx": `import { Audio } from "ostrel/media";
+    export default ({ volume = 0.8, fade = false }) =>
+      <Audio src="/assets/music.wav" volume={fade ? (frame) => 1 - frame / 60 : volume} />;`,
+  "Late.tsx": `import { AbsoluteFill, useCurrentFrame } from "ostrel";
+    export default () => useCurrentFrame() < 100 ? null : <AbsoluteFill style={{ background: "#000", width: 160 }} />;`,
+  "Broken.tsx": "export default () => <div>;",
+};
+
+beforeAll(async () => {
+  site = await RenderSite.open();
+  await runFfmpeg({ args: ["-f", "lavfi", "-i", "sine=duration=2", site.file("assets/music.wav")] });
+  await photo("#f00");
+});
+afterAll(() => site[Symbol.asyncDispose]());
+
+const photo = (background: string) =>
+  sharp({ create: { ...SMALL, channels: 3, background } }).toFile(site.file("assets/photo.png"));
+
+async function previews(slug: string, clipIds: string[]): Promise<Map<string, NodePreview>> {
+  const answers = new Map<string, NodePreview>();
+  await new Promise<void>((resolve) =>
+    requestNodePreviews({
+      ...{ workspace: site.workspace, slug, formatId: "", clipIds, signal: WANTED },
+      send: (preview) =>
+        void (answers.set(preview.clipId, preview), answers.size === clipIds.length && resolve()),
+    }),
+  );
+  return answers;
+}
+
+test("shows what clips look and sound like", async () => {
+  const frames = 60;
+  const clips = [
+    { component: "Still.tsx", frames },
+    { component: "Fade.tsx", frames },
+    { component: "Still.tsx", frames, props: { colour: "#000" } },
+    { component: "Music.tsx", frames },
+    { component: "Music.tsx", frames, props: { fade: true } },
+    { component: "Music.tsx", frames, props: { volume: 0 } },
+  ];
+  await site.write(video([clips], [SMALL]), COMPONENTS);
+  const made = await previews(
+    "test",
+    clips.map((_, index) => `t0c${index}`),
+  );
+  const seen = [...made.values()].map(({ visual, frames, audio, error }) => ({
+    visual,
+    frames: frames.map(({ frame }) => frame),
+    volumes: audio.map(({ src, volume }) => [src, volume.length, volume[0], volume.at(-1)]),
+    error,
+  }));
+  const nothing = { visual: "none", frames: [], volumes: [], error: undefined };
+  expect(seen).toEqual([
+    { ...nothing, visual: "static", frames: [30] },
+    { ...nothing, visual: "moving", frames: [0, 15, 30, 45] },
+    nothing,
+    { ...nothing, volumes: [["assets/music.wav", 1, 0.8, 0.8]] },
+    { ...nothing, volumes: [["assets/music.wav", 60, 1, 0.02]] },
+    nothing,
+  ]);
+  const url = made.get("t0c0")!.frames[0]!.url;
+  const { width, height } = await sharp(Buffer.from(url.split(",")[1]!, "base64")).metadata();
+  expect([width, height]).toEqual([128, 72]);
+});
+
+test("a clip that only moved keeps its preview, and one whose picture was replaced doesn't", async () => {
+  const make = (gap: number) => video([[{ component: "Photo.tsx", frames: 30, gap }]], [SMALL]);
+  await site.write(make(0), COMPONENTS);
+  const first = (await previews("test", ["t0c0"])).get("t0c0")!;
+  await site.write(make(20));
+  expect((await previews("test", ["t0c0"])).get("t0c0")).toBe(first);
+  await photo("#00f");
+  const later = (await previews("test", ["t0c0"])).get("t0c0")!;
+  expect(later.key).not.toBe(first.key);
+  expect(later.frames[0]!.url).not.toBe(first.frames[0]!.url);
+});
+
+test("a newer request for a video takes the place of a waiting one, but not of another video's", async () => {
+  const clips = [{ component: "Still.tsx", frames: 1 }];
+  for (const slug of ["one", "two"]) await site.write({ ...video([clips], [SMALL]), slug }, COMPONENTS);
+  const answered: string[] = [];
+  const ask = (slug: string, name: string) =>
+    new Promise<void>((resolve) => {
+      const send = () => (answered.push(name), resolve());
+      requestNodePreviews({
+        workspace: site.workspace,
+        slug,
+        formatId: "",
+        clipIds: ["t0c0"],
+        send,
+        signal: WANTED,
+      });
+    });
+  void ask("two", "under way");
+  void ask("one", "replaced");
+  await Promise.all([ask("two", "two"), ask("one", "one")]);
+  expect(answered.toSorted()).toEqual(["one", "two"]);
+});
+
+test.each([
+  [100, 30, [0, 15, 30, 45, 60, 75, 90]],
+  [1, 30, [0]],
+  [1800, 30, Array.from({ length: 48 }, (_, index) => index * 38)],
+])("%i frames at %i a second are sampled", (durationInFrames, fps, frames) =>
+  expect(sampleFrames(durationInFrames, fps)).toEqual(frames),
+);
+
+test("finds a component's poster, see-through where it draws nothing", async () => {
+  const folder = "videos/test";
+  const kinds = async (name: string) =>
+    componentThumbnail({ workspace: site.workspace, component: `${folder}/${name}` });
+  await site.write(video([[{ component: "Still.tsx", frames: 30 }]], [SMALL]), COMPONENTS);
+  const late = await kinds("Late.tsx");
+  if (late.kind !== "image") return expect.unreachable(JSON.stringify(late));
+  const { data, info } = await sharp(Buffer.from(late.url.split(",")[1]!, "base64"))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  expect(info).toMatchObject({ width: 256, height: 144, channels: 4 });
+  const alpha = (x: number) => data[(72 * 256 + x) * 4 + 3];
+  expect([alpha(50), alpha(200)]).toEqual([255, 0]);
+  expect(await kinds("Music.tsx")).toEqual({ kind: "audio" });
+  expect(await kinds("Broken.tsx")).toMatchObject({ kind: "error" });
+});
+
+test("previews unsaved text with the props of the clip that uses the component", async () => {
+  const clips = [{ component: "Still.tsx", frames: 42, props: { colour: "#f00" } }];
+  await site.write(video([clips], [SMALL]), COMPONENTS);
+  const component = "videos/test/Still.tsx";
+  const request = { workspace: site.workspace, component, fresh: false };
+  const { setup, snapshot } = await componentPreview({ ...request, source: "export default () => 'draft';" });
+  expect(setup).toEqual({
+    ...{ fps: 30, format: SMALL, durationInFrames: 42, props: { colour: "#f00" } },
+    source: { video: "test", clipId: "t0c0", clipTitle: "Still.tsx" },
+  });
+  expect(snapshot.modules[0]!.code).toContain("draft");
+  const broken = await componentPreview({ ...request, source: "export default () => <" });
+  expect(broken.snapshot).toMatchObject({ modules: [{ code: null }], diagnostics: [{ severity: "error" }] });
+  await disposeComponentPreviews(site.workspace.root);
+});
