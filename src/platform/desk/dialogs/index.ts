@@ -43,6 +43,8 @@ export function createDialogs({ app, pages, tests }: DialogsOptions): Dialogs {
       return await ask(program, run);
     } finally {
       await block(false);
+      // Until now the engine has also ignored that the window has the keyboard again.
+      parent?.focus();
     }
   }
 
