@@ -129,7 +129,7 @@ interface Look {
 }
 
 function ExtractedFrameImage({ src, ...look }: Look & { src: string }) {
-  const image = useHeldImage(`VideoFrame:${src}`);
+  const image = useHeldImage(`VideoFrame:${recordedAddress(src)}`);
   return <img {...look} ref={image} src={src} alt="" decoding="sync" />;
 }
 
@@ -145,7 +145,7 @@ function Html5VideoFrame({
 }: Look & { src: string; time: number; muted: boolean; playing: boolean }) {
   const player = useRef<HTMLVideoElement>(null);
   useLayoutEffect(() => {
-    const handle = delayRender(`Html5Video:${src}:${time.toFixed(4)}`);
+    const handle = delayRender(`Html5Video:${recordedAddress(src)}:${time.toFixed(4)}`);
     const attempt = new AbortController();
     const release = () => {
       attempt.abort();
@@ -158,6 +158,7 @@ function Html5VideoFrame({
 }
 
 async function showTime(player: HTMLVideoElement, time: number, playing: boolean, signal: AbortSignal) {
+  if (player.error) return;
   if (player.readyState < HTMLMediaElement.HAVE_METADATA) await heard(player, "loadedmetadata", signal);
   if (signal.aborted) return;
   if (playing) return follow(player, { time, playing }, TOLERANCE);
