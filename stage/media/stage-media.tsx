@@ -4,8 +4,12 @@ import { RENDER_MODE } from "../state.ts";
 import { useBackgroundUrl, useProcessedAudio } from "./clip-effects.tsx";
 import { PreviewVideo } from "./preview-video.tsx";
 
+/** Nothing plays where a clip leaves out the prop that names the file. */
+export const StageAudio = (props: AudioProps) => props.src && <ClipAudio {...props} />;
+export const StageVideo = (props: VideoProps) => props.src && <ClipVideo {...props} />;
+
 /** The engine's Audio, heard through its clip's dials in the preview. */
-export function StageAudio(props: AudioProps) {
+function ClipAudio(props: AudioProps) {
   const processed = useProcessedAudio(useSceneId());
   return <Audio {...props} src={processed(props.src) ?? props.src} />;
 }
@@ -13,7 +17,7 @@ export function StageAudio(props: AudioProps) {
 const Picture = RENDER_MODE ? Video : PreviewVideo;
 
 /** The engine's Video with its background effect, heard through its clip's dials in the preview. */
-export function StageVideo(props: VideoProps) {
+function ClipVideo(props: VideoProps) {
   const { src, startFrom = 0, endAt, muted = false, playbackRate = 1, volume = 1 } = props;
   const clipId = useSceneId();
   const processed = useProcessedAudio(clipId);

@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import { useHeldImage } from "./held-image.ts";
-import { loadedAddress } from "./source.ts";
+import { loadedAddress, recordedAddress } from "./source.ts";
 
 export interface ImgProps extends Omit<ComponentProps<"img">, "src" | "ref"> {
   /** `staticFile("assets/images/logo.png")` */
@@ -9,7 +9,7 @@ export interface ImgProps extends Omit<ComponentProps<"img">, "src" | "ref"> {
 
 /** An image that no frame is captured without. */
 export function Img({ src, alt = "", ...attributes }: ImgProps) {
-  const address = loadedAddress(src);
-  const image = useHeldImage(`Img:${src}`);
+  const address = src && loadedAddress(src);
+  const image = useHeldImage(`Img:${recordedAddress(src)}`);
   return <img {...attributes} ref={image} src={address} alt={alt} loading="eager" decoding="sync" />;
 }
