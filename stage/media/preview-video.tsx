@@ -7,6 +7,9 @@ import { useElementId } from "../engine/media/use-registered.ts";
 import { footageStyle, useFootage } from "../engine/media/video.tsx";
 import { bufferingTracker } from "../view/buffering.ts";
 
+/** What players take. Footage that runs faster is sent on as it falls behind. */
+const [SLOWEST, FASTEST] = [1 / 16, 16];
+
 const TELLING_EVENTS = [
   "waiting",
   "seeking",
@@ -54,7 +57,7 @@ export function PreviewVideo(props: VideoProps) {
     const video = player.current!;
     video.volume = Math.min(1, Math.max(0, volume));
     // Loading another file goes back to the default rate.
-    video.defaultPlaybackRate = video.playbackRate = playbackRate;
+    video.defaultPlaybackRate = video.playbackRate = Math.min(FASTEST, Math.max(SLOWEST, playbackRate));
   }, [volume, playbackRate]);
 
   return (

@@ -24,7 +24,7 @@ export function follow(
   if (player.readyState < HTMLMediaElement.HAVE_METADATA) return;
   const { duration } = player;
   const wraps = loop && duration > 0 && Number.isFinite(duration);
-  const target = wraps ? time % duration : Math.min(time, duration);
+  const target = wraps ? time % duration : Math.max(0, Math.min(time, duration));
   // A player that has come to its end would start over.
   const plays = playing && (loop || target < duration);
 
