@@ -49,8 +49,10 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
     },
   });
 
-  if (!playing && muted) return null;
   const soundFrame = frame - startFromFrame;
+  // Asked for in an export too: a volume that fails shows in its clip then, and not when the sounds are mixed.
+  const volumeNow = volumeAt(volume, Math.max(0, soundFrame));
+  if (!playing && muted) return null;
   return (
     <AudioElementPlayer
       src={loadedAddress(src)}
@@ -58,7 +60,7 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
       playing={playing && soundFrame >= 0}
       muted={muted}
       loop={loop}
-      volume={Math.min(1, Math.max(0, volumeAt(volume, Math.max(0, soundFrame))))}
+      volume={Math.min(1, Math.max(0, volumeNow))}
     />
   );
 }
