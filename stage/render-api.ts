@@ -26,16 +26,18 @@ export const renderApi: StageApi = {
     drawNow();
   },
   getFrame: () => state.frame,
-  async waitForReady(timeoutMs = 15_000) {
+  async waitForReady(timeoutMs) {
+    await this.waitForAssets(timeoutMs);
+    await animationFrame();
+  },
+  async waitForAssets(timeoutMs = 15_000) {
     await animationFrame();
     await assetsReady(timeoutMs);
-    await animationFrame();
   },
   standInCanvas,
   async picture(frame, { quality, rows = Infinity, timeoutMs = 15_000 }) {
     this.setFrame(frame);
-    await animationFrame();
-    await assetsReady(timeoutMs);
+    await this.waitForAssets(timeoutMs);
     return canvasPicture(quality, rows);
   },
   collectAudioClips,

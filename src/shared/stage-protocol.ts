@@ -132,8 +132,10 @@ export interface StageApi {
   /** Draws the frame before it returns. */
   setFrame(frame: number): void;
   getFrame(): number;
-  /** Resolves when the drawn frame has its fonts, images and footage. */
+  /** Resolves when the drawn frame has its fonts, images and footage, and stands on the screen. */
   waitForReady(timeoutMs?: number): Promise<void>;
+  /** The same without the screen, which an engine takes its time for. A screenshot doesn't need it. */
+  waitForAssets(timeoutMs?: number): Promise<void>;
   /**
    * Moves the picture into a canvas that `picture` reads, or back to where a screenshot finds it. False when the
    * engine can't draw it there.

@@ -15,7 +15,7 @@ interface Visits {
   durationInFrames: number;
   /** Frames to visit as well. */
   frames?: readonly number[];
-  /** Called while a visited frame is shown. */
+  /** Called while a visited frame is drawn. */
   visited?: (frame: number) => Promise<void>;
 }
 
@@ -36,7 +36,7 @@ export async function collectMedia(
   for (let frame = 0; frame < durationInFrames; frame = Math.min(...ahead)) {
     signal?.throwIfAborted();
     starts.push(frame);
-    await window.setFrame(frame);
+    await window.drawFrame(frame);
     await visited?.(frame);
     const { audio, video, laterStarts } = await window.collect();
     for (const sound of audio) sounds.set(sound.id, sound);

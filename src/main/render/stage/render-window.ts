@@ -104,6 +104,11 @@ export class RenderWindow implements AsyncDisposable {
     await this.exec(`${call("setFrame", frame)}; ${call("waitForReady", FRAME_TIMEOUT_MS)}`);
   }
 
+  /** Like `setFrame`, in half the time: only a capture that follows puts the frame on the screen. */
+  async drawFrame(frame: number): Promise<void> {
+    await this.exec(`${call("setFrame", frame)}; ${call("waitForAssets", FRAME_TIMEOUT_MS)}`);
+  }
+
   /** The sounds and footage of what is drawn, and the frames at which more of them may begin. */
   async collect(): Promise<{ audio: RenderAudioClip[]; video: RenderVideoClip[]; laterStarts: number[] }> {
     const drawn = await this.exec<{ audio: unknown; video: unknown; laterStarts: unknown }>(

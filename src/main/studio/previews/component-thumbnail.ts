@@ -58,7 +58,7 @@ async function drawPoster(window: RenderWindow, load: LoadMessage): Promise<Comp
   const last = tracks[0]!.clips[0]!.durationInFrames - 1;
   let hasSound = false;
   for (const frame of new Set(POSTER_POINTS.map((point) => Math.round(last * point)))) {
-    await window.setFrame(frame);
+    await window.drawFrame(frame);
     hasSound ||= (await window.collect()).audio.length > 0;
     const picture = await captureSmall(window, formats[0]!, HEIGHT);
     if (isBlank(await glance(picture), "alpha")) continue;
