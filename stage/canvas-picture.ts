@@ -66,7 +66,7 @@ export async function canvasPicture(quality: number, rows: number): Promise<Canv
   for (let top = 0; top < height; top += rows) {
     context.save();
     context.beginPath();
-    context.rect(0, top, width, rows);
+    context.rect(0, top, width, Math.min(rows, height)); // An endless one would be ignored.
     context.clip();
     context.drawElementImage(picture, 0, 0);
     context.restore();
