@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { evenSize, FrameWriter } from "../../background/footage/index.ts";
-import { AAC_ARGS, H264_ARGS } from "../ffmpeg/index.ts";
+import { AAC_ARGS, H264_ARGS, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
 
 export interface Encoding {
@@ -14,6 +15,9 @@ export interface Encoding {
   audio: readonly EncoderAudioClip[];
   outputPath: string;
 }
+
+/** An encoder that neither takes frames nor writes for so long will never go on. */
+const STUCK_MS = 60_000;
 
 /** Longer filter graphs go through a file: systems limit the length of an argument. */
 const LONGEST_ARGUMENT = 8000;
@@ -50,15 +54,17 @@ export class Encoder implements AsyncDisposable {
   readonly #frames: FrameWriter;
   readonly #growing: string;
   readonly #output: string;
+  readonly #stuckMs: number;
 
-  private constructor(frames: FrameWriter, growing: string, output: string) {
+  private constructor(frames: FrameWriter, growing: string, output: string, stuckMs: number) {
     this.#frames = frames;
+    this.#stuckMs = stuckMs;
     this.#growing = growing;
     this.#output = output;
   }
 
   /** `folder` is for files that the encoder reads while it runs. */
-  static async start(encoding: Encoding, folder: string): Promise<Encoder> {
+  static async start(encoding: Encoding, folder: string, stuckMs = STUCK_MS): Promise<Encoder> {
     const { fps, outputPath } = encoding;
     await mkdir(dirname(outputPath), { recursive: true });
     const growing = join(dirname(outputPath), `.export-${randomUUID()}.mp4`);
@@ -66,20 +72,43 @@ export class Encoder implements AsyncDisposable {
     const { args, graph } = buildEncodeArgs({ ...encoding, outputPath: growing }, graphFile);
     if (graph !== undefined) await writeFile(graphFile, graph);
     const input = ["-f", "image2pipe", "-framerate", String(fps), "-c:v", "mjpeg", "-i", "-"];
-    return new Encoder(new FrameWriter([...input, ...args]), growing, outputPath);
+    return new Encoder(new FrameWriter([...input, ...args]), growing, outputPath, stuckMs);
   }
 
   /** Resolves when the encoder has taken the frame. */
   write(jpeg: Uint8Array): Promise<void> {
-    return this.#frames.write(jpeg);
+    return this.#unlessStuck(this.#frames.write(jpeg));
   }
 
   async finish(signal?: AbortSignal): Promise<void> {
-    const { code, said } = await this.#frames.end();
+    const { code, said } = await this.#unlessStuck(this.#frames.end());
     if (code !== 0) throw new Error(`FFmpeg failed:\n${said || `exit code ${code}`}`);
     // In one step with the question, so that a cancelled export never takes the place of an earlier one.
     signal?.throwIfAborted();
     renameSync(this.#growing, this.#output);
+  }
+
+  /** Waits for as long as the file still grows or changes. */
+  async #unlessStuck<Result>(work: Promise<Result>): Promise<Result> {
+    const settled = work.then(
+      () => true,
+      () => true,
+    );
+    const lastChange = () =>
+      stat(this.#growing).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => 0,
+      );
+    for (let before = NaN; ;) {
+      const over = new AbortController();
+      const pause = wait(this.#stuckMs, false, { signal: over.signal }).catch(() => false);
+      const isSettled = await Promise.race([settled, pause]);
+      over.abort();
+      if (isSettled) return work;
+      const now = await lastChange();
+      if (now === before) throw new Error(STUCK);
+      before = now;
+    }
   }
 
   /** Ends it at once, and leaves nothing of an unfinished file. */

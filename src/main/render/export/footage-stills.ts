@@ -50,13 +50,13 @@ export async function extractFrames(stretch: FootageStretch, signal?: AbortSigna
   const timing = extractFramesFilter(stretch);
   const extract = async (filters: string, count: number) => {
     const args = [
-      ...["-hide_banner", "-loglevel", "error", "-y"],
+      ...["-hide_banner", "-loglevel", "error", "-y", "-progress", "pipe:1"],
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", String(startFromSeconds)] : []),
       ...["-i", input, "-an", "-sn", "-vf", `${filters},${jpegColours(info)}`],
       ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
     ];
-    const { code, stderr } = await run(ffmpegPath(), args, { signal });
+    const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });
     if (code !== 0) throw new Error(`FFmpeg could not read ${basename(input)}:\n${stderr.trim()}`);
     const names = await readdir(outDir);
     return names.filter((name) => name.startsWith("frame-") && name.endsWith(".jpg")).length;

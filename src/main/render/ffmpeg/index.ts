@@ -1,7 +1,7 @@
 /** The two ffmpeg programs, for every part of the app that works on sound or pictures. */
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
 export { audioChannels, hasAudioStream, probeDurationSeconds } from "./probe.ts";
-export { assertFfmpeg, lastLines, run, runFfmpeg, type FfmpegRun, type RunResult } from "./run.ts";
+export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK, type FfmpegRun, type RunResult } from "./run.ts";
 
 /** H.264 that every player reads, at a quality that keeps edits clean. */
 export const H264_ARGS: readonly string[] = ["-c:v", "libx264", "-pix_fmt", "yuv420p", "-crf", "18"];

@@ -9,18 +9,21 @@ export interface RunResult {
   code: number;
 }
 
-/** Runs a program to its end and keeps all that it says. Only one that can't be started rejects. */
-export async function run(
-  program: string,
-  args: readonly string[],
-  { signal }: { signal?: AbortSignal | undefined } = {},
-): Promise<RunResult> {
+/** What ends a program before its time. */
+interface Limits {
+  signal?: AbortSignal | undefined;
+  /** How long it may say nothing, for programs that report their progress. In milliseconds. */
+  silenceMs?: number | undefined;
+}
+
+/** Runs a program to its end and keeps all that it says. One that can't be started, or is ended early, rejects. */
+export async function run(program: string, args: readonly string[], limits: Limits = {}): Promise<RunResult> {
   let stdout = "";
   let stderr = "";
   const child = startProgram(program, args, { stdio: ["ignore", "pipe", "pipe"] });
   child.stdout!.setEncoding("utf8").on("data", (text: string) => (stdout += text));
   child.stderr!.setEncoding("utf8").on("data", (text: string) => (stderr += text));
-  const code = await ending(child, signal);
+  const code = await ending(child, limits);
   return { stdout, stderr, code };
 }
 
@@ -62,7 +65,7 @@ export async function runFfmpeg({
       if (microseconds) onProgress(Math.min(1, Number(microseconds) / 1e6 / durationSeconds));
     }
   });
-  const code = await ending(child, signal);
+  const code = await ending(child, { signal });
   if (code === 0) return said;
   throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
 }
@@ -77,18 +80,31 @@ export const lastLines = (text: string, count: number): string =>
     .join(" ");
 
 /** The exit code, once all output has been read. An abort kills the program and rejects with "Cancelled". */
-async function ending(child: ChildProcess, signal: AbortSignal | undefined): Promise<number> {
-  const kill = () => child.kill("SIGKILL");
+async function ending(child: ChildProcess, { signal, silenceMs }: Limits): Promise<number> {
+  let isStuck = false;
+  const kill = () => void child.kill("SIGKILL");
+  const silence =
+    silenceMs === undefined
+      ? undefined
+      : setTimeout(() => {
+          isStuck = true;
+          kill();
+        }, silenceMs);
+  child.stdout!.on("data", () => silence?.refresh());
   signal?.addEventListener("abort", kill, { once: true });
   if (signal?.aborted) kill();
   try {
     const [code] = await once(child, "close");
     if (signal?.aborted) throw new Error("Cancelled");
+    if (isStuck) throw new Error(STUCK);
     return code ?? 1;
   } finally {
+    clearTimeout(silence);
     signal?.removeEventListener("abort", kill);
   }
 }
+
+export const STUCK = "FFmpeg stopped working. Try again; if it happens again, restart the computer.";
 
 /** Makes sure that both programs work before a long job depends on them. */
 export async function assertFfmpeg(): Promise<void> {
