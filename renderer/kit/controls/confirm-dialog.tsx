@@ -20,10 +20,6 @@ export function ConfirmDialog({
   onClose: () => void;
 }) {
   const [busy, setBusy] = useState(false);
-  // What it asked stays readable while it goes away.
-  const [shown, setShown] = useState(confirmation);
-  if (confirmation && confirmation !== shown) setShown(confirmation);
-
   const confirm = async () => {
     setBusy(true);
     try {
@@ -41,15 +37,15 @@ export function ConfirmDialog({
       onClose={onClose}
       busy={busy}
       width={420}
-      title={shown?.title}
-      description={shown?.description}
+      title={confirmation?.title}
+      description={confirmation?.description}
       footer={
         <>
           <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
           <Button variant="danger" disabled={busy} busy={busy} onClick={confirm}>
-            {shown?.confirm}
+            {confirmation?.confirm}
           </Button>
         </>
       }

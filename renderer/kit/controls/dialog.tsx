@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { Dialog as Control } from "radix-ui";
-import { useRef, type ReactNode, type RefObject } from "react";
+import { useRef, useState, type ReactNode, type RefObject } from "react";
 import { IconButton } from "./button.tsx";
 import { classes } from "./classes.ts";
 import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
@@ -31,21 +31,10 @@ export interface DialogProps {
   children?: ReactNode;
 }
 
-export function Dialog({
-  open,
-  onClose,
-  title,
-  hideTitle,
-  description,
-  width = 480,
-  height,
-  busy,
-  required,
-  focus = "first",
-  footer,
-  flush,
-  children,
-}: DialogProps) {
+export function Dialog(props: DialogProps) {
+  const { open, onClose } = props;
+  const { title, hideTitle, description, footer, flush, children, ...looks } = useWhileOpen(props);
+  const { width = 480, height, busy, required, focus = "first" } = looks;
   const stay = (event: Event) => {
     const { target } = event;
     const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
@@ -87,7 +76,7 @@ export function Dialog({
             )}
           </header>
           {children !== undefined && (
-            <div className={classes("min-h-0 flex-1 overflow-y-auto", !flush && "px-6 pt-4 pb-1")}>
+            <div className={classes("min-h-0 flex-1 overflow-y-auto", !flush && "kit-edges px-6 pt-4 pb-1")}>
               {children}
             </div>
           )}
@@ -107,6 +96,13 @@ export function Dialog({
       </Control.Portal>
     </Control.Root>
   );
+}
+
+/** While a dialog goes away it shows what it showed last, whatever its caller has moved on to. */
+function useWhileOpen(props: DialogProps): DialogProps {
+  const [shown, setShown] = useState(props);
+  if (props.open && props !== shown) setShown(props);
+  return props.open ? props : shown;
 }
 
 /** Notices lie above dialogs, and pressing one isn't a press beside the dialog. */

@@ -1,4 +1,4 @@
-import { createContext, use, useState, type ReactNode } from "react";
+import { createContext, use, type ReactNode } from "react";
 import { api } from "../../api.ts";
 import { Dialog } from "../controls/dialog.tsx";
 import { Centered } from "../controls/spinner.tsx";
@@ -25,29 +25,26 @@ export interface PreviewDialogProps {
 
 export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
   const playComponent = use(ComponentPlayer);
-  // What it showed stays while it goes away.
-  const [shown, setShown] = useState(preview);
-  if (preview && preview !== shown) setShown(preview);
   return (
-    <Dialog open={preview !== null} onClose={onClose} title={shown?.title} width={860}>
-      {shown && (
+    <Dialog open={preview !== null} onClose={onClose} title={preview?.title} width={860}>
+      {preview && (
         <>
           <div
-            key={shown.path}
+            key={preview.path}
             className="h-[min(60vh,520px)] overflow-hidden rounded-lg border border-line bg-sunken"
           >
-            {shown.kind === "component" ? (
-              (playComponent?.(shown.path) ?? <Centered>Components can't be played here yet.</Centered>)
+            {preview.kind === "component" ? (
+              (playComponent?.(preview.path) ?? <Centered>Components can't be played here yet.</Centered>)
             ) : (
               <MediaPreview
-                src={shown.url ?? api.files.mediaUrl(shown.path)}
-                kind={shown.kind}
-                title={shown.title}
-                autoPlay={shown.kind !== "image"}
+                src={preview.url ?? api.files.mediaUrl(preview.path)}
+                kind={preview.kind}
+                title={preview.title}
+                autoPlay={preview.kind !== "image"}
               />
             )}
           </div>
-          <p className={`${monoClass} py-3 text-2xs break-all text-muted select-text`}>{shown.path}</p>
+          <p className={`${monoClass} py-3 text-2xs break-all text-muted select-text`}>{preview.path}</p>
         </>
       )}
     </Dialog>
