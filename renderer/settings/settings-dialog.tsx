@@ -61,7 +61,7 @@ export function AppSettingsDialog({
             </button>
           ))}
         </nav>
-        <div key={section} className="min-w-0 flex-1 overflow-y-auto px-8 pt-7 pb-8">
+        <div key={section} className="kit-edges min-w-0 flex-1 overflow-y-auto px-8 pt-7 pb-8">
           <Section />
         </div>
       </div>

@@ -157,7 +157,12 @@ export function MenuChoice<Value extends string>({
 }: MenuChoiceProps<Value>) {
   const { RadioGroup, RadioItem } = use(Kind);
   return (
-    <RadioGroup value={value} onValueChange={(chosen) => onChange(chosen as Value)} aria-label={label}>
+    <RadioGroup
+      value={value}
+      onValueChange={(chosen) => onChange(chosen as Value)}
+      aria-label={label}
+      className="kit-edges max-h-80 overflow-y-auto"
+    >
       {options.map(({ value, label, disabled, ...row }) => (
         <RadioItem key={value} value={value} disabled={disabled} className={ROW}>
           <Tick />

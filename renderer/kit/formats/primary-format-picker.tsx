@@ -47,10 +47,17 @@ export function PrimaryFormatPicker({ value, onChange }: PrimaryFormatPickerProp
           thumb={<AspectThumb width={1} height={1} size={22} active={custom} />}
         />
       </Choices>
-      {custom && <CustomSize submitLabel="Use size" onAdd={onChange} />}
+      {custom && (
+        <div ref={bringIntoView}>
+          <CustomSize submitLabel="Use size" onAdd={onChange} />
+        </div>
+      )}
     </div>
   );
 }
+
+/** In a small window, what "Custom" asks for would appear out of sight. */
+const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: "nearest" });
 
 interface TileProps {
   value: string;
