@@ -46,7 +46,7 @@ export function BodyTabs() {
         aria-label="Editor"
         onKeyDown={moveFocus}
         className={classes(
-          "flex h-[43px] shrink-0 scroll-px-6 overflow-x-auto pr-6 pl-1.5 [mask-image:linear-gradient(to_left,transparent,#000_24px)] [scrollbar-width:none]",
+          "kit-edges-x flex h-[43px] shrink-0 overflow-x-auto px-1.5 [scrollbar-width:none]",
           !isKnown && "invisible",
         )}
       >
@@ -131,7 +131,7 @@ function TabButton({ id, active, lock, current, onSelect, children }: TabButtonP
           active
             ? "font-medium text-accent-ink after:absolute after:inset-x-2.5 after:bottom-0 after:h-0.5 after:rounded-full after:bg-accent"
             : lock
-              ? "cursor-not-allowed text-muted opacity-55"
+              ? "cursor-not-allowed text-faint"
               : current
                 ? "text-ink"
                 : "text-muted hover:text-ink",

@@ -121,7 +121,7 @@ export function OtpInput({
               event.currentTarget.select();
             }}
             className={classes(
-              "h-12 w-full min-w-0 rounded-md border bg-field text-center font-mono text-lg text-ink outline-none transition-colors focus:border-accent focus:ring-3 focus:ring-accent-soft disabled:opacity-50",
+              "h-12 w-full min-w-0 rounded-md border bg-field text-center font-mono text-lg text-ink outline-none transition-colors focus:border-accent focus:ring-3 focus:ring-accent-ring disabled:opacity-50",
               invalid ? "border-danger" : value[index] ? "border-faint" : "border-line-strong",
             )}
           />

@@ -21,7 +21,7 @@ export interface ButtonProps extends Omit<ComponentPropsWithRef<"button">, "titl
 }
 
 const BASE =
-  "inline-flex shrink-0 items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none aria-disabled:opacity-45 [&_svg]:shrink-0";
+  "inline-flex shrink-0 items-center justify-center rounded-md border font-medium whitespace-nowrap transition-colors select-none [&_svg]:shrink-0";
 
 const VARIANTS = {
   solid:
@@ -34,6 +34,8 @@ const VARIANTS = {
     "border-transparent bg-danger text-on-accent shadow-low not-aria-disabled:hover:bg-danger-strong not-aria-disabled:active:brightness-95",
 };
 const PRESSED = "border-accent-line bg-accent-soft text-accent-ink shadow-none";
+/** Colour says "go on here". A button that can't be pressed has none, however faded. */
+const COLOURLESS = "border-transparent bg-press text-faint";
 
 const SIZES = {
   sm: "h-6 gap-1 px-2 text-xs [&_svg]:size-3.5",
@@ -93,6 +95,10 @@ function BaseButton({
     onKeyDown: undefined,
     tabIndex: tooltip && tooltip !== props["aria-label"] ? 0 : -1,
   };
+  // One that is at work can't be pressed either, but isn't out of reach.
+  const faded = disabled && !busy;
+  const coloured = variant === "solid" || variant === "danger";
+  const look = pressed ? PRESSED : faded && coloured ? COLOURLESS : VARIANTS[variant];
   return (
     <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays}>
       <button
@@ -101,7 +107,7 @@ function BaseButton({
         {...inert}
         aria-disabled={disabled || undefined}
         aria-pressed={pressed}
-        className={classes(BASE, shape, pressed ? PRESSED : VARIANTS[variant], className)}
+        className={classes(BASE, shape, look, faded && !coloured && "opacity-45", className)}
       >
         {busy ? <Spinner size={size === "sm" ? 14 : 16} /> : icon}
         {children}

@@ -39,7 +39,7 @@ export function FormField({ label, hint, error, children }: FormFieldProps) {
 }
 
 const BOX =
-  "w-full rounded-md border border-line-strong bg-field text-base text-ink transition-colors outline-none placeholder:text-faint not-disabled:hover:border-faint focus:border-accent! focus:ring-3 focus:ring-accent-soft aria-invalid:border-danger! disabled:opacity-60";
+  "w-full rounded-md border border-line-strong bg-field text-base text-ink transition-colors outline-none placeholder:text-faint not-disabled:hover:border-faint focus:border-accent! focus:ring-3 focus:ring-accent-ring aria-invalid:border-danger! disabled:opacity-60";
 
 interface Mono {
   mono?: boolean;

@@ -6,10 +6,10 @@ const FRAME =
   "w-full rounded-sm border border-line bg-field text-xs text-ink transition-colors not-disabled:hover:border-line-strong";
 
 /** Text and colour inputs. */
-export const fieldClass = `${FRAME} h-6 px-1.5 outline-none placeholder:text-faint focus:border-accent! focus:ring-2 focus:ring-accent-soft aria-invalid:border-danger! disabled:pointer-events-none disabled:opacity-60`;
+export const fieldClass = `${FRAME} h-6 px-1.5 outline-none placeholder:text-faint focus:border-accent! focus:ring-2 focus:ring-accent-ring aria-invalid:border-danger! disabled:pointer-events-none disabled:opacity-60`;
 
 /** The frame of a field made of several parts, such as a number with its unit. */
-export const fieldShellClass = `${FRAME} flex h-6 items-stretch overflow-hidden has-[input:focus]:border-accent! has-[input:focus]:ring-2 has-[input:focus]:ring-accent-soft has-aria-invalid:border-danger! has-disabled:pointer-events-none has-disabled:opacity-60`;
+export const fieldShellClass = `${FRAME} flex h-6 items-stretch overflow-hidden has-[input:focus]:border-accent! has-[input:focus]:ring-2 has-[input:focus]:ring-accent-ring has-aria-invalid:border-danger! has-disabled:pointer-events-none has-disabled:opacity-60`;
 
 /** Figures and codes, every digit as wide as the next. */
 export const monoClass = "font-mono tabular-nums";
