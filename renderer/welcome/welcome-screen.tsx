@@ -1,10 +1,10 @@
-import { FolderOpen, FolderPlus, Settings, X } from "lucide-react";
+import { Clapperboard, FolderOpen, FolderPlus, Settings, X } from "lucide-react";
 import { useEffect, useId, useState, type ReactNode } from "react";
 import type { Listed, RecentWorkspace } from "../../src/shared/settings.ts";
 import { relativeTime } from "../../src/shared/times.ts";
 import type { WorkspaceInfo } from "../../src/shared/workspace.ts";
 import { api, ipcErrorMessage } from "../api.ts";
-import { AppLogo, Button, classes, IconButton, monoClass, toast } from "../kit/index.ts";
+import { AppLogo, Button, classes, EmptyState, IconButton, monoClass, toast } from "../kit/index.ts";
 
 type Recent = Listed<RecentWorkspace>;
 
@@ -67,7 +67,7 @@ export function WelcomeScreen({ onOpenSettings }: { onOpenSettings: () => void }
         )}
         {recent?.length === 0 && <NoRecent />}
         {recent && recent.length > 0 && (
-          <ul role="list" className="flex max-h-90 flex-col gap-0.5 overflow-y-auto">
+          <ul role="list" className="kit-edges flex max-h-90 flex-col gap-0.5 overflow-y-auto">
             {recent.map((workspace) => (
               <Entry
                 key={workspace.root}
@@ -100,11 +100,10 @@ const ActionRow = ({ label, hint, ...button }: ActionRowProps) => (
 );
 
 const NoRecent = () => (
-  <div className="rounded-xl border border-dashed border-line-strong px-6 py-10 text-center">
-    <p className="text-md font-medium">No workspaces yet</p>
-    <p className="mx-auto mt-1 max-w-[36ch] text-base text-pretty text-muted">
+  <div className="mx-3 rounded-xl border border-dashed border-line-strong">
+    <EmptyState icon={<Clapperboard />} title="No workspaces yet">
       A workspace is a folder that holds your videos, components, and assets.
-    </p>
+    </EmptyState>
   </div>
 );
 
@@ -150,10 +149,11 @@ function Entry({ workspace, disabled, onOpen, onRemove }: EntryProps) {
         <span
           id={`${id}-path`}
           title={root}
+          dir="rtl" // cut at its beginning: the end of a path says more
           className={`${monoClass} pointer-events-auto max-w-fit truncate text-2xs text-muted select-text`}
           onClick={() => canOpen && getSelection()?.isCollapsed && onOpen()}
         >
-          {root}
+          <bdi dir="ltr">{root}</bdi>
         </span>
       </div>
       <IconButton
