@@ -67,7 +67,7 @@ export function EmailStep(props: EmailStepProps) {
             icon={<Settings2 />}
             tooltip="Service settings"
             onClick={onOpenSettings}
-            className="font-normal! text-muted!"
+            className="-mr-2 -mb-1 font-normal! text-muted!"
           >
             {hostOf(serviceUrl)}
           </Button>
@@ -86,6 +86,7 @@ export function EmailStep(props: EmailStepProps) {
             placeholder="you@example.com"
             autoFocus
             value={email}
+            readOnly={busy} // the next step names the address that the code went to
             onChange={(event) => {
               onEmailChange(event.target.value);
               showErrors({});

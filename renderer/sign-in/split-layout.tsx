@@ -21,13 +21,13 @@ export const SplitLayout = ({ step, drawing, footer, children }: SplitLayoutProp
         <AppLogo size={30} wordmark />
         <Stepper current={step} />
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex min-h-full w-full max-w-[428px] flex-col justify-center px-6 py-6">
+      <div className="kit-edges min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto flex min-h-full w-full max-w-[428px] flex-col justify-center px-6 py-6 short:py-3">
           {children}
         </div>
       </div>
       {footer && (
-        <footer className="flex items-end justify-between gap-6 px-10 pb-6 text-xs text-muted">
+        <footer className="flex items-end justify-between gap-6 px-10 pt-2 pb-6 text-xs text-muted short:pb-4">
           {footer}
         </footer>
       )}
@@ -67,7 +67,7 @@ const Stepper = ({ current }: { current: number }) => (
 );
 
 export const StepHeading = ({ title, children }: { title: string; children?: ReactNode }) => (
-  <div className="mb-7">
+  <div className="mb-7 short:mb-5">
     <h1 className="font-display text-2xl font-bold text-balance">{title}</h1>
     {children && <p className="mt-2.5 text-md text-pretty text-muted">{children}</p>}
   </div>

@@ -75,7 +75,7 @@ export function VerifyStep({ email, onBack, codeSentAt }: VerifyStepProps) {
       <button
         type="button"
         onClick={onBack}
-        className="mb-6 -ml-1 flex items-center gap-1.5 self-start rounded-sm px-1 text-sm text-muted transition-colors hover:text-ink"
+        className="mb-6 -ml-1 short:mb-4 flex items-center gap-1.5 self-start rounded-sm px-1 text-sm text-muted transition-colors hover:text-ink"
       >
         <ArrowLeft size={16} />
         Use a different email
