@@ -1,3 +1,4 @@
+import type { AllowedImport, CompiledModule } from "../../../shared/studio.ts";
 import type { Workspace } from "../../workspace/index.ts";
 
 /** By workspace id: what its media files were when somebody last asked, and the number that this has. */
@@ -18,3 +19,9 @@ export function assetVersion(workspace: Workspace): number {
   if (state?.files !== files) known.set(id, (state = { files, version: ++latest }));
   return state.version;
 }
+
+const MEDIA: AllowedImport = "ostrel/media";
+
+/** Whether components can show media files: the others stay as they are whatever becomes of these. */
+export const showsMedia = (modules: readonly CompiledModule[]): boolean =>
+  modules.some(({ code }) => code?.includes(MEDIA));

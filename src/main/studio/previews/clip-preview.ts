@@ -6,6 +6,7 @@ import type { NodePreview } from "../../../shared/studio.ts";
 import { compositeGeneration } from "../../background/index.ts";
 import { collectMedia, type PreparedRender } from "../../render/index.ts";
 import { errorText } from "../compiler.ts";
+import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
 import { inPreviewWindow } from "./preview-window.ts";
@@ -27,18 +28,18 @@ export interface PreparedClip {
 export function prepareClip(
   video: PreparedRender,
   placement: ClipPlacement,
-  assetVersion: number,
+  latestAssets: number,
 ): PreparedClip {
   const { manifest, format, load } = video;
   const { clip, ancestors } = placement;
   const modules = usedModules(clip, load);
+  const assetVersion = showsMedia(modules) ? latestAssets : 0;
   const { gapBeforeFrames: _, ...shape } = clip;
   const key = previewKey({
-    video: manifest.slug,
+    video: [load.assetBase, manifest.slug],
     shape,
     ancestors: ancestors.map(({ props }) => props ?? null),
     modules: modules.map(({ id, version }) => [id, version]),
-    // It belongs to one workspace only, and so does what is named after it.
     assetVersion,
     backgrounds: [load.backgrounds ?? null, compositeGeneration()],
     format,

@@ -3,7 +3,7 @@ import { COMPONENT_CLIP_ID, type ComponentThumbnailResult } from "../../../share
 import type { RenderWindow } from "../../render/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { ComponentCompiler, errorText } from "../compiler.ts";
-import { assetVersion } from "./asset-version.ts";
+import { assetVersion, showsMedia } from "./asset-version.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
 import { inPreviewWindow } from "./preview-window.ts";
 import { previewKey, RecentPreviews } from "./recent.ts";
@@ -37,7 +37,7 @@ export async function componentThumbnail({
       componentMap: { [component]: component },
       modules: [module],
       assetBase: `qx-media://${workspace.manifest.id}/`,
-      assetVersion: assetVersion(workspace),
+      assetVersion: showsMedia([module]) ? assetVersion(workspace) : 0,
       view: { formatId: "", focusStack: [], isolatedClipId: COMPONENT_CLIP_ID, propOverrides: {} },
       frame: 0,
     };

@@ -26,6 +26,9 @@ const COMPONENTS = {
   "Music.tsx": `import { Audio } from "ostrel/media";
     export default ({ volume = 0.8, fade = false }) =>
       <Audio src="/assets/music.wav" volume={fade ? (frame) => 1 - frame / 60 : volume} />;`,
+  "Click.tsx": `import { Sequence } from "ostrel";
+    import { Audio } from "ostrel/media";
+    export default () => <Sequence from={4} durationInFrames={3}><Audio src="assets/music.wav" /></Sequence>;`,
   "Late.tsx": `import { AbsoluteFill, useCurrentFrame } from "ostrel";
     export default () => useCurrentFrame() < 100 ? null : <AbsoluteFill style={{ background: "#000", width: 160 }} />;`,
   "Broken.tsx": "export default () => <div>;",
@@ -88,16 +91,34 @@ test("shows what clips look and sound like", async () => {
   expect([width, height]).toEqual([128, 72]);
 });
 
-test("a clip that only moved keeps its preview, and one whose picture was replaced doesn't", async () => {
-  const make = (gap: number) => video([[{ component: "Photo.tsx", frames: 30, gap }]], [SMALL]);
+test("hears what a scene plays between two pictures", async () => {
+  const manifest = video([[{ component: "Click.tsx", frames: 30, gap: 17 }]], [SMALL]);
+  const scene = { id: "scene", title: "Scene", type: "scene" as const, durationInFrames: 47 };
+  manifest.tracks = [{ id: "main", clips: [{ ...scene, gapBeforeFrames: 100, tracks: manifest.tracks }] }];
+  await site.write(manifest, COMPONENTS);
+  const { visual, audio } = (await previews("test", ["scene"])).get("scene")!;
+  expect({ visual, audio }).toEqual({
+    visual: "none",
+    audio: [{ src: "assets/music.wav", startFrame: 21, durationInFrames: 3, loop: false, volume: [1] }],
+  });
+});
+
+test("a clip keeps its preview when it moves, and gets a new one when its photo was replaced", async () => {
+  const make = (gap: number) =>
+    video([[{ component: "Photo.tsx", frames: 30, gap }], [{ component: "Still.tsx", frames: 30 }]], [SMALL]);
+  const ask = async () => {
+    const made = await previews("test", ["t0c0", "t1c0"]);
+    return [made.get("t0c0")!, made.get("t1c0")!] as const;
+  };
   await site.write(make(0), COMPONENTS);
-  const first = (await previews("test", ["t0c0"])).get("t0c0")!;
+  const [first, still] = await ask();
   await site.write(make(20));
-  expect((await previews("test", ["t0c0"])).get("t0c0")).toBe(first);
+  expect((await ask())[0]).toBe(first);
   await photo("#00f");
-  const later = (await previews("test", ["t0c0"])).get("t0c0")!;
+  const [later, same] = await ask();
   expect(later.key).not.toBe(first.key);
   expect(later.frames[0]!.url).not.toBe(first.frames[0]!.url);
+  expect(same).toBe(still);
 });
 
 test("a newer request for a video takes the place of a waiting one, but not of another video's", async () => {

@@ -46,14 +46,14 @@ async function answer(request: PreviewRequest): Promise<void> {
   const isOver = () =>
     signal.aborted || workspace.closed || waiting.some((newer) => isSameVideo(newer, request));
   if (isOver()) return;
-  const media = assetVersion(workspace);
+  const latestAssets = assetVersion(workspace);
   const video = await prepare(workspace, slug, formatId);
   const placements = new Map(
     allClipPlacementsFromManifest(video.manifest).map((placement) => [placement.clip.id, placement]),
   );
   const wanted = [...new Set(clipIds)].flatMap((id) => {
     const placement = placements.get(id);
-    return placement ? prepareClip(video, placement, media) : [];
+    return placement ? prepareClip(video, placement, latestAssets) : [];
   });
   for (const { key } of wanted) {
     const known = recent.get(key);
