@@ -94,8 +94,8 @@ export class ComponentPreviewer extends Store<PreviewState> {
     const isSameClip = JSON.stringify(shown?.manifest) === JSON.stringify(snapshot.manifest);
     const manifest = isSameClip ? shown!.manifest : snapshot.manifest!;
     this.set({ ...done, setup, compileError: null, runtimeError: null, shown: { snapshot, manifest } });
-    const { video, modules } = snapshot;
+    const { video, modules, assetVersion } = snapshot;
     if (fresh) this.stage.reload();
-    else if (shown) this.stage.update({ video, modules, diagnostics: [] });
+    else if (shown) this.stage.update({ video, modules, assetVersion, diagnostics: [] });
   }
 }
