@@ -48,6 +48,7 @@ export class StageSite implements AsyncDisposable {
     const folder = await mkdtemp(join(tmpdir(), "ostrel-stage-"));
     const pages = join(folder, "pages");
     await mkdir(join(folder, "workspace"));
+    process.env.NODE_ENV = "production"; // Else the page gets React's development build under test.
     const configFile = join(import.meta.dirname, "../vite.config.ts");
     await build({ configFile, logLevel: "error", build: { outDir: pages } });
     const asked: string[] = [];
