@@ -2,6 +2,7 @@ import { waitForRenderReady } from "./engine/core/index.ts";
 
 /** Resolves when the drawn frame has its fonts, its footage and its images, also those of plain elements. */
 export async function assetsReady(timeoutMs: number): Promise<void> {
+  await drawnToTheEnd();
   // Reading `ready` lays the page out, so that it also waits for fonts that only this frame asks for. What comes
   // while the frame is held back may ask for more.
   await document.fonts.ready;
@@ -13,6 +14,16 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
   const timeout = new Promise((resolve) => setTimeout(resolve, timeoutMs));
   await Promise.race([timeout, Promise.allSettled(images.map((image) => image.decode()))]);
 }
+
+/**
+ * Components may set their state after a draw, to something measured for one, and are drawn again then. All that is
+ * waiting to be done goes before a task in the background; one that does so without end gets a moment only.
+ */
+const drawnToTheEnd = () =>
+  Promise.race([
+    scheduler.postTask(() => {}, { priority: "background" }),
+    new Promise((resolve) => setTimeout(resolve, 100)),
+  ]);
 
 /**
  * Images that only styles and drawings name, by address. The engine lets go of an image that no frame shows, and

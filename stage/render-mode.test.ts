@@ -115,6 +115,27 @@ test("has every image in the first picture, however the component shows it", asy
   ]);
 });
 
+test("hands out no picture that a component is about to draw again", async () => {
+  await site.write(
+    "components/Second.tsx",
+    `import { useDeferredValue } from "react";
+    import { useCurrentFrame } from "ostrel";
+    export default () => {
+      const frame = useCurrentFrame();
+      const isDone = useDeferredValue(frame) === frame;
+      return <div style={{ height: 180, background: isDone ? "#0f0" : "#f00", opacity: 1 - frame / 100 }} />;
+    }`,
+  );
+  const clip = { component: "components/Second.tsx", frames: 30 };
+  await using stage = await site.render(await site.message(video([[clip]], [SMALL])));
+  await stage.call("standInCanvas", true);
+  for (let frame = 0; frame < 30; frame++) {
+    const picture = await stage.call("picture", frame, { quality: 1 });
+    if (picture.state !== "new") expect.unreachable();
+    else expect((await colours(Buffer.from(picture.jpeg, "base64"), [[9, 9]]))[0]).toMatch(/^0.[a-f]/);
+  }
+});
+
 test("keeps a fault within its clip, and says where it comes from", async () => {
   const components = {
     Throws: `import { useCurrentFrame } from "ostrel";
