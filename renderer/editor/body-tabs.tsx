@@ -1,7 +1,7 @@
-import { Boxes, Check, Images, Lock, SlidersHorizontal } from "lucide-react";
+import { Boxes, Check, Images, Lock, SlidersHorizontal, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { STAGES } from "../../src/shared/workflow.ts";
-import { classes, Tooltip, useWheel } from "../kit/index.ts";
+import { Button, classes, EmptyState, Tooltip, useWheel } from "../kit/index.ts";
 import { AssetsTab, ComponentsTab, StudioView } from "../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../workspace/index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
@@ -16,7 +16,7 @@ const SUPPORT = [
 
 /** The stages of a video in their order, then what supports them; below, the view of the chosen tab. */
 export function BodyTabs() {
-  const { tab: chosen, setTab, workflow, loaded, arriving } = useWorkspace();
+  const { tab: chosen, setTab, workflow, loaded, listError, arriving } = useWorkspace();
   const strip = useRef<HTMLDivElement>(null);
   useWheel(strip, (event) => {
     strip.current!.scrollLeft += event.deltaX + event.deltaY;
@@ -24,7 +24,7 @@ export function BodyTabs() {
   });
   // Locks make tabs wider, so the strip appears once they are known.
   const [isKnown, setKnown] = useState(false);
-  if (!isKnown && loaded && !arriving) setKnown(true);
+  if (!isKnown && (loaded || listError) && !arriving) setKnown(true);
 
   const button = (id: EditorTab, current: boolean, content: ReactNode) => (
     <TabButton
@@ -87,10 +87,18 @@ export function BodyTabs() {
 }
 
 function Body() {
-  const { tab, videos, loaded, activeVideo, arriving } = useWorkspace();
+  const { tab, videos, loaded, listError, refresh, activeVideo, arriving } = useWorkspace();
   if (loaded && videos.length === 0 && tab !== "components" && tab !== "assets") return <EmptyWorkspace />;
   if (tab === "components") return <ComponentsTab />;
   if (tab === "assets") return <AssetsTab />;
+  if (listError) {
+    const tryAgain = <Button onClick={() => refresh().catch(() => {})}>Try again</Button>;
+    return (
+      <EmptyState icon={<TriangleAlert />} title="This workspace's videos can't be read" actions={tryAgain}>
+        <span className="select-text">{listError}</span>
+      </EmptyState>
+    );
+  }
   // A moment later the video may open on another tab.
   if (!activeVideo || arriving) return null;
   if (tab === "settings") return <VideoSettingsTab key={activeVideo.slug} video={activeVideo} />;

@@ -68,6 +68,33 @@ test("an old list of videos doesn't switch the video", async () => {
   await page.getByRole("button", { name: "new", exact: true }).waitFor();
 });
 
+test("videos that can't be listed can be tried again", async () => {
+  const page = await openEditor({
+    "videos:list": () => {
+      throw new Error("The disk has gone.");
+    },
+  });
+  await page.getByText("The disk has gone.").waitFor();
+  page.bridge.answer("videos:list", () => [video("trip")]);
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "trip" }).waitFor();
+});
+
+test("an approval that takes its time doesn't lead away from another video", async () => {
+  const page = await openEditor({
+    "videos:list": () => [video("trip"), video("launch")],
+    "workflow:status": (slug) => workflow(slug, slug === "launch" ? 5 : 0),
+  });
+  const approvals = page.bridge.hold("workflow:approve");
+  await page.getByRole("button", { name: "Approve brief" }).click();
+  const approval = await approvals();
+  await switchTo(page, "trip", "launch");
+  await chosen(page, "Video");
+  approval.answer(workflow("trip", 1));
+  await page.getByText("Script is unlocked.").waitFor();
+  await chosen(page, "Video");
+});
+
 test("stages are approved one after the other, down to the last", async () => {
   let approved = 0;
   const missing = { label: "Scenes planned", ok: false, required: true };
@@ -215,6 +242,11 @@ test("a video's texts are saved together, its formats at once", async () => {
   await title.fill("");
   expect(await save.isDisabled()).toBe(true);
   await title.fill("Trip to Oslo ");
+  // Other files of the video change all the time, which is no reason to drop what is being typed.
+  const { length: lists } = page.bridge.requests("videos:list");
+  await page.bridge.push("workspace:changed", { paths: ["videos/trip/script.json"], source: "assistant" });
+  await page.bridge.received("videos:list", lists + 1);
+  await page.waitForTimeout(50);
   await save.click();
   await page.getByText("Video settings saved").waitFor();
   expect(await save.isDisabled()).toBe(true);

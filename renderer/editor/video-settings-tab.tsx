@@ -1,5 +1,6 @@
 import { useState, type FormEvent } from "react";
 import type { VideoFormat } from "../../src/shared/schema/manifest.ts";
+import { stableJson } from "../../src/shared/hash.ts";
 import { formatSeconds } from "../../src/shared/times.ts";
 import type { VideoSummary } from "../../src/shared/videos.ts";
 import { api, ipcErrorMessage } from "../api.ts";
@@ -18,15 +19,15 @@ const formOf = ({ title, description, fps, formats }: VideoSummary) => ({
 /** The texts and the frame rate are saved together, the formats at every change. */
 export function VideoSettingsTab({ video }: { video: VideoSummary }) {
   const { refresh } = useWorkspace();
-  const [form, setForm] = useState(() => formOf(video));
-  // Whatever is read anew counts, also over what was typed.
-  const [shown, setShown] = useState(video);
-  if (video !== shown) {
-    setShown(video);
-    setForm(formOf(video));
+  const stored = formOf(video);
+  const [form, setForm] = useState(stored);
+  // What changes in the file counts, also over what was typed. The video is read anew much more often than that.
+  const [shown, setShown] = useState(stored);
+  if (stableJson(stored) !== stableJson(shown)) {
+    setShown(stored);
+    setForm(stored);
   }
   const edit = (patch: Partial<typeof form>) => setForm((now) => ({ ...now, ...patch }));
-  const stored = formOf(video);
   const dirty =
     form.title !== stored.title || form.description !== stored.description || form.fps !== stored.fps;
   const canSave = dirty && form.title.trim() !== "" && form.description.trim() !== "";
@@ -71,7 +72,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
                 value={FRAME_RATES.some(({ value }) => value === form.fps) ? form.fps : undefined}
                 options={FRAME_RATES}
                 onChange={(fps) => edit({ fps })}
-                className="h-9!"
+                className="h-9! px-3! text-base!"
               />
             </div>
           </div>

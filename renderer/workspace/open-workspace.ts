@@ -15,6 +15,8 @@ export interface WorkspaceContext {
   videos: VideoSummary[];
   /** The list of videos has arrived. */
   loaded: boolean;
+  /** Why it hasn't, when it can't be read. */
+  listError: string | null;
   /** Null while there is none, and until the list holds it. */
   activeVideo: VideoSummary | null;
   /** Null without a video, and when its stages can't be read: then no tab is locked. */
@@ -55,6 +57,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
       info,
       videos: [],
       loaded: false,
+      listError: null,
       activeVideo: null,
       workflow: null,
       arriving: activeSlug !== null,
@@ -79,7 +82,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
       }),
       this.records.saveWhenAsked(),
     ];
-    this.refresh().catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+    this.refresh().catch(() => {});
     void this.#loadWorkflow();
     void this.#loadReviews();
     return () => {
@@ -102,8 +105,9 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     this.#refreshing = api.videos.list().then(
       (videos) => (isNewest() ? this.#takeVideos(videos) : this.#refreshing),
       (error: unknown) => {
-        if (isNewest()) throw error;
-        return this.#refreshing;
+        if (!isNewest()) return this.#refreshing;
+        if (!this.state.loaded) this.#update({ listError: ipcErrorMessage(error) });
+        throw error;
       },
     );
     return this.#refreshing;
@@ -112,7 +116,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   #takeVideos(videos: VideoSummary[]): void {
     const isThere = videos.some(({ slug }) => slug === this.#activeSlug);
     if (!isThere) this.#activate(videos[0]?.slug ?? null);
-    this.#update({ videos, loaded: true });
+    this.#update({ videos, loaded: true, listError: null });
   }
 
   /** Without a tab the video opens on its current stage. */
@@ -124,7 +128,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
 
   readonly createVideo = async (input: CreateVideoInput): Promise<VideoSummary> => {
     const video = await api.videos.create(input);
-    await this.refresh();
+    // It exists, whether or not it can be listed: who is told of a failure makes it twice.
+    await this.refresh().catch(() => {});
     this.setActiveVideo(video.slug);
     return video;
   };
@@ -141,14 +146,16 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
 
   readonly setTab = (tab: EditorTab): void => this.#update({ tab });
 
-  readonly approveStage = async (stage: StageId): Promise<void> => {
+  /** Resolves with whether the person is still at that video. */
+  readonly approveStage = async (stage: StageId): Promise<boolean> => {
     const slug = this.#activeSlug;
-    if (!slug) return;
+    if (!slug) return false;
     const workflow = await api.workflow.approve(slug, stage);
-    if (slug !== this.#activeSlug) return;
+    if (slug !== this.#activeSlug) return false;
     // A status that was asked for before the approval doesn't know of it.
     this.#statuses.start();
     this.#takeWorkflow(workflow);
+    return true;
   };
 
   async #loadWorkflow(): Promise<void> {

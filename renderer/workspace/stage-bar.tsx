@@ -21,11 +21,11 @@ export function StageBar({ stage }: { stage: StageId }) {
   const approve = async () => {
     setBusy(true);
     try {
-      await approveStage(stage);
+      const isStillThere = await approveStage(stage);
       toast.success(`${label} approved`, {
         description: next ? `${stageLabel(next)} is unlocked.` : "The video is signed off.",
       });
-      if (next) setTab(next);
+      if (next && isStillThere) setTab(next);
     } catch (error) {
       toast.error(ipcErrorMessage(error));
     } finally {
