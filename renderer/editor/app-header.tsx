@@ -13,7 +13,7 @@ import {
   Progress,
   toast,
 } from "../kit/index.ts";
-import { useWorkspace } from "../workspace/index.ts";
+import { tabLock, useWorkspace } from "../workspace/index.ts";
 import { useRenderStatus } from "./render-status.ts";
 
 /** The window's top row: which video is shown, and its export. */
@@ -25,7 +25,7 @@ export function AppHeader() {
       <div className="flex-1" />
       {status.state === "rendering" && (
         <>
-          <div className="w-44">
+          <div className="w-44 shrink-0">
             <p title={status.message} className="mb-1 truncate text-2xs text-muted tabular-nums">
               {`Rendering ${status.format} · ${status.message}`}
             </p>
@@ -56,8 +56,12 @@ function VideoSwitcher() {
     <Menu
       width={288}
       trigger={
-        <Button variant="ghost" icon={<Clapperboard className="text-accent-ink" />} className="px-2!">
-          <span className="max-w-80 truncate text-base">{activeVideo?.title ?? "No video"}</span>
+        <Button
+          variant="ghost"
+          icon={<Clapperboard className="text-accent-ink" />}
+          className="min-w-0 shrink! px-2!"
+        >
+          <span className="max-w-80 min-w-0 truncate text-base">{activeVideo?.title ?? "No video"}</span>
           <ChevronDown className="size-3.5! text-muted" />
         </Button>
       }
@@ -88,6 +92,7 @@ function VideoSwitcher() {
 function RenderMenu({ isRendering }: { isRendering: boolean }) {
   const { activeVideo, workflow } = useWorkspace();
   const unlocked = workflow?.stages.some(({ id, unlocked }) => id === "video" && unlocked);
+  const isDisabled = !activeVideo || isRendering || !!activeVideo.error || !unlocked;
   const render = (video: VideoSummary, format: string) => {
     api.render.start(video.slug, format).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
   };
@@ -96,7 +101,7 @@ function RenderMenu({ isRendering }: { isRendering: boolean }) {
       align="end"
       width={224}
       trigger={
-        <Button icon={<Upload />} disabled={!activeVideo || isRendering || !!activeVideo.error || !unlocked}>
+        <Button icon={<Upload />} disabled={isDisabled} tooltip={tabLock("video", workflow)}>
           Render video
           <ChevronDown className="size-3.5! text-muted" />
         </Button>
