@@ -161,7 +161,8 @@ export function MenuChoice<Value extends string>({
       value={value}
       onValueChange={(chosen) => onChange(chosen as Value)}
       aria-label={label}
-      className="kit-edges max-h-80 overflow-y-auto"
+      ref={showChosen}
+      className="kit-edges relative max-h-80 overflow-y-auto"
     >
       {options.map(({ value, label, disabled, ...row }) => (
         <RadioItem key={value} value={value} disabled={disabled} className={ROW}>
@@ -171,6 +172,12 @@ export function MenuChoice<Value extends string>({
       ))}
     </RadioGroup>
   );
+}
+
+/** A long list opens where its choice is. */
+function showChosen(list: HTMLElement | null) {
+  const chosen = list?.querySelector<HTMLElement>("[data-state=checked]");
+  if (list && chosen) list.scrollTop = chosen.offsetTop - (list.clientHeight - chosen.offsetHeight) / 2;
 }
 
 /** Keeps its place while the entry isn't ticked. */
