@@ -92,7 +92,9 @@ export function NumberField({
   });
 
   const leave = () => {
-    const number = typed === undefined || live || cancelled.current ? undefined : parse(typed);
+    // A text that was left alone may be a rounded form of the value, and reading it back would change it.
+    const isEdit = typed !== undefined && typed !== format(value) && !live && !cancelled.current;
+    const number = isEdit ? parse(typed) : undefined;
     cancelled.current = false;
     setTyped(undefined);
     if (number !== undefined) report(number);
