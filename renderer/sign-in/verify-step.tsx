@@ -30,6 +30,8 @@ export function VerifyStep({ email, onBack, codeSentAt }: VerifyStepProps) {
   const secondsLeft = useSecondsLeft(sentAt);
   /** Enter completes the input and submits the form in one go. */
   const checking = useRef(false);
+  /** Each code makes the one before it useless, so an impatient second press sends none. */
+  const sending = useRef(false);
   const lastAction = useRef<"verify" | "resend">("verify");
 
   const begin = (action: "verify" | "resend") => {
@@ -54,7 +56,9 @@ export function VerifyStep({ email, onBack, codeSentAt }: VerifyStepProps) {
     }
   };
   const resend = async () => {
+    if (sending.current) return;
     begin("resend");
+    sending.current = true;
     try {
       await api.account.sendCode(email);
       setSentAt(Date.now());
@@ -62,6 +66,8 @@ export function VerifyStep({ email, onBack, codeSentAt }: VerifyStepProps) {
       setNotice("We've sent a new code. Codes expire after 10 minutes.");
     } catch (failure) {
       setError(ipcErrorMessage(failure));
+    } finally {
+      sending.current = false;
     }
   };
   const submit = (event: FormEvent) => {
