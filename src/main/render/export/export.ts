@@ -94,11 +94,13 @@ async function exportVideo(work: ExportWork): Promise<void> {
     const stills = await footageStills(work, { footage, fps, durationInFrames });
     await Promise.all(windows.map((window) => window.setVideoFrames(stills)));
   }
-  const audio = await encoderSounds(work, media, manifest);
+  const frames = tellingFrames(manifest, media.starts, durationInFrames);
+  const [audio] = await Promise.all([
+    encoderSounds(work, media, manifest),
+    chooseWay(windows, frames, { size: format, images: desktop().images, signal: work.signal }),
+  ]);
   const { width, height } = format;
   const encoding = { width, height, fps, durationInFrames, audio, outputPath };
-  const frames = tellingFrames(manifest, media.starts, durationInFrames);
-  await chooseWay(windows, frames, { size: format, images: desktop().images, signal: work.signal });
   const encoder = await encodeFrames(work, windows, encoding).catch(async (error) => {
     if (!(error instanceof UnfitForCanvas)) throw error;
     // One picture needs a screenshot, so all get one: no frame is to look other than its neighbours.

@@ -53,18 +53,17 @@ export async function footageStills(
     return { [Symbol.dispose]: () => unregisterRenderRoot(token) };
   });
   const stills: VideoFrameMap = {};
-  for (const { src, startFromSeconds, endAtSeconds, playbackRate } of footage) {
+  for (const [key, clips] of Map.groupBy(footage, (clip) => videoClipCacheKey({ ...clip, fps }))) {
+    const { src, startFromSeconds, endAtSeconds, playbackRate } = clips[0]!;
     const input = composited.get(src) ?? mediaFile(work.job.workspace, src);
     if (!input) throw new Error(`Video source not found: ${src}`);
-    const key = videoClipCacheKey({ src, startFromSeconds, endAtSeconds, fps, playbackRate });
-    if (Object.hasOwn(stills, key)) continue;
+    const seconds = endAtSeconds - startFromSeconds;
+    // Long footage can stand in a short video: what comes after the video's end is never seen.
+    const seen = Math.max(...clips.map(({ startFromFrame }) => Math.ceil(durationInFrames - startFromFrame)));
+    const wanted = Math.min(seen, extractFrameCount({ seconds, playbackRate, fps }));
     const name = createHash("sha1").update(key).digest("hex").slice(0, 16);
-    const seconds = Math.min(endAtSeconds - startFromSeconds, (durationInFrames / fps) * playbackRate);
     const stretch = { input, outDir: join(work.folder, name), fps, startFromSeconds, playbackRate };
-    const frameCount = await extractFrames(
-      { ...stretch, frameCount: extractFrameCount({ seconds, playbackRate, fps }) },
-      work.signal,
-    );
+    const frameCount = await extractFrames({ ...stretch, frameCount: wanted }, work.signal);
     stills[key] = { basePath: `qx-render://${token}/${name}`, frameCount };
   }
   return stills;

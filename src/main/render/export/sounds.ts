@@ -14,17 +14,22 @@ import type { ExportWork } from "./work.ts";
  */
 export async function encoderSounds(
   work: ExportWork,
-  { sounds, footage }: CollectedMedia,
+  { sounds, footage }: Pick<CollectedMedia, "sounds" | "footage">,
   manifest: VideoManifest,
 ): Promise<EncoderAudioClip[]> {
   const { workspace } = work.job;
   const dials = clipAudioByClip(manifest);
   const speeds = new Map(footage.map(({ id, playbackRate }) => [`video-audio:${id}`, playbackRate]));
+  const files = new Set(sounds.flatMap(({ src }) => mediaFile(workspace, src) ?? []));
+  const channelsOf = new Map(
+    await Promise.all([...files].map(async (file) => [file, await audioChannels(file)] as const)),
+  );
+
   const audio: EncoderAudioClip[] = [];
   for (const sound of sounds) {
     const file = mediaFile(workspace, sound.src);
-    const channels = file ? await audioChannels(file) : 0;
-    if (!file || channels === 0) continue;
+    const channels = file && channelsOf.get(file);
+    if (!channels) continue;
     const clip = { ...sound, file, channels, playbackRate: speeds.get(sound.id) ?? 1 };
     const settings = dials.get(sound.sceneId ?? "");
     const src = originalMediaPath(sound.src);
