@@ -1,4 +1,5 @@
 import { ChevronsDownUp, ChevronsUpDown, MoveHorizontal, ZoomIn, ZoomOut } from "lucide-react";
+import { memo } from "react";
 import { IconButton } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { useView, type Viewport } from "./view/viewport.ts";
@@ -11,7 +12,7 @@ export interface CornerProps extends Pick<TimelineProps, "playback"> {
 }
 
 /** Above the track labels: how much of time and of the tracks is shown. */
-export function Corner({ viewport, playback, compact, onToggleCompact }: CornerProps) {
+export const Corner = memo(function Corner({ viewport, playback, compact, onToggleCompact }: CornerProps) {
   const isFitted = useView(viewport, (view) => view.isFitted);
   const goesBack = useView(viewport, (view) => view.isFitted && view.hasZoomBefore);
   const isClosest = useView(
@@ -55,4 +56,4 @@ export function Corner({ viewport, playback, compact, onToggleCompact }: CornerP
       />
     </div>
   );
-}
+});

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
+import type { VideoUIState } from "../../../src/shared/videos.ts";
 import { api } from "../../api.ts";
 import type { TimelineProps } from "../inputs.ts";
 
@@ -10,25 +11,31 @@ export type Density = ReturnType<typeof useDensity>;
 export function useDensity({ videoSlug, collapsed, collapsedTracks }: DensityOptions) {
   const [compact, setCompact] = useFollowed(collapsed);
   const [minimised, setMinimised] = useFollowed(collapsedTracks);
-  // What can't be remembered still holds for now.
-  const remember = (state: Parameters<typeof api.videos.updateUIState>[1]) =>
-    void api.videos.updateUIState(videoSlug, state).catch(() => {});
+  const toggleCompact = useCallback(() => {
+    setCompact(!compact);
+    remember(videoSlug, { timelineDensity: compact ? "expanded" : "compact" });
+  }, [videoSlug, compact, setCompact]);
+  const toggleMinimised = useCallback(
+    (trackId: string) => {
+      const others = minimised.filter((id) => id !== trackId);
+      const now = others.length < minimised.length ? others : [...minimised, trackId];
+      setMinimised(now);
+      remember(videoSlug, { collapsedTracks: now });
+    },
+    [videoSlug, minimised, setMinimised],
+  );
   return {
     /** Every lane is minimised, whatever else is chosen for it. */
     compact,
     isMinimised: (trackId: string) => compact || minimised.includes(trackId),
-    toggleCompact() {
-      setCompact(!compact);
-      remember({ timelineDensity: compact ? "expanded" : "compact" });
-    },
-    toggleMinimised(trackId: string) {
-      const isMinimised = minimised.includes(trackId);
-      const now = isMinimised ? minimised.filter((id) => id !== trackId) : [...minimised, trackId];
-      setMinimised(now);
-      remember({ collapsedTracks: now });
-    },
+    toggleCompact,
+    toggleMinimised,
   };
 }
+
+/** What can't be kept still holds for now. */
+const remember = (videoSlug: string, state: VideoUIState) =>
+  void api.videos.updateUIState(videoSlug, state).catch(() => {});
 
 /** State that starts from a value given from outside, and takes it over again whenever that changes. */
 function useFollowed<Value>(given: Value) {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { listAllClips, viewDuration } from "../../../src/shared/schema/browser.ts";
 import {
   focusAfterLeave,
@@ -56,6 +56,9 @@ function Screen() {
   const [selected, setSelected] = useState<string | null>(wanted.get("selected"));
   const [hidden, setHidden] = useState<ReadonlySet<string>>(listed("hidden"));
   const [locked, setLocked] = useState<ReadonlySet<string>>(listed("locked"));
+  const toggleHidden = useCallback((key: string) => setHidden((now) => flipped(now, key)), []);
+  const toggleLocked = useCallback((key: string) => setLocked((now) => flipped(now, key)), []);
+
   const go = (after: TimelineFocus) => {
     setFocus(after);
     level.focusStack = after.focusStack;
@@ -76,8 +79,8 @@ function Screen() {
           scenePath={focus.focusStack}
           hiddenTracks={hidden}
           lockedTracks={locked}
-          onToggleHidden={(key) => setHidden(flipped(hidden, key))}
-          onToggleLocked={(key) => setLocked(flipped(locked, key))}
+          onToggleHidden={toggleHidden}
+          onToggleLocked={toggleLocked}
           fps={manifest.fps}
           durationInFrames={viewDuration(manifest, focus)}
           playback={player}

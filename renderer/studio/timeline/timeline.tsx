@@ -1,5 +1,6 @@
 import { ArrowLeft, Plus } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
+import type { Track } from "../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
 import { Button } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
@@ -16,7 +17,7 @@ import { TrackLabels } from "./track-labels.tsx";
 import { axisFrames } from "./view/axis.tsx";
 import { focusOriginFrame } from "./view/level.ts";
 import { ScrollArea } from "./view/scroll-area.tsx";
-import { turnWheel, useZoomKeys } from "./view/gestures.ts";
+import { useZoomKeys } from "./view/gestures.ts";
 import { Viewport } from "./view/viewport.ts";
 
 /** One level of the video: its tracks as lanes under a ruler, the topmost layer first. */
@@ -28,6 +29,12 @@ export function Timeline(props: TimelineProps) {
   const rows = trackRows(props, density);
   const origin = focusOriginFrame(tracks, focusedClipId);
   const axis = axisFrames(durationInFrames);
+
+  const { problemClipIds } = props;
+  const problems = useMemo(
+    () => problemFrames(tracks, problemClipIds, origin, durationInFrames),
+    [tracks, problemClipIds, origin, durationInFrames],
+  );
 
   useEffect(() => () => viewport.stop(), [viewport]);
   useZoomKeys(viewport, () => playback.state.frame);
@@ -76,22 +83,25 @@ export function Timeline(props: TimelineProps) {
         <TimelineNavigator
           viewport={viewport}
           playback={playback}
-          problemFrames={problemFrames(props, origin)}
+          problemFrames={problems}
           focused={props.scopeDepth > 0}
-          onWheel={(event) => {
-            const { start, visible } = viewport.state.range;
-            turnWheel(viewport, event, { anchor: start + visible / 2, alwaysPans: true });
-          }}
         />
       </footer>
     </section>
   );
 }
 
-/** Where clips with problems begin, as far as they are in view of this level. */
-const problemFrames = ({ tracks, problemClipIds, durationInFrames }: TimelineProps, origin: number) =>
+const NONE: readonly number[] = [];
+
+/** Where clips with problems begin, as far as that is in sight on this level. */
+const problemFrames = (
+  tracks: readonly Track[],
+  problemClipIds: ReadonlySet<string>,
+  origin: number,
+  durationInFrames: number,
+) =>
   problemClipIds.size === 0
-    ? []
+    ? NONE
     : tracks
         .flatMap((track) => trackPlacements({ track }))
         .filter(({ sceneId }) => problemClipIds.has(sceneId))

@@ -12,7 +12,7 @@ import {
   Trash2,
   type LucideIcon,
 } from "lucide-react";
-import { createElement, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { createElement, memo, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { Track } from "../../../src/shared/schema/browser.ts";
 import type { NodePreview } from "../../../src/shared/studio.ts";
 import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../kit/index.ts";
@@ -61,19 +61,13 @@ export function TrackLabels({ rows, density, ...props }: TrackLabelsProps) {
       {rows.map((row) => (
         <TrackLabel
           key={row.track.id}
-          row={row}
-          previews={props.previews}
-          compact={density.compact}
-          editable={props.editable}
+          {...row}
+          {...props}
           isLast={rows.length === 1}
-          onToggleMinimised={() => density.toggleMinimised(row.track.id)}
-          onToggleLocked={() => props.onToggleLocked(row.stateKey)}
-          onToggleHidden={() => props.onToggleHidden(row.stateKey)}
-          onRename={(title) => props.editTrack(row.track.id, { title })}
-          onEditDetails={() => setDetailsId(row.track.id)}
-          onDelete={() =>
-            row.track.clips.length === 0 ? props.deleteTrack(row.track.id) : setDeletedId(row.track.id)
-          }
+          compact={density.compact}
+          toggleMinimised={density.toggleMinimised}
+          editDetails={setDetailsId}
+          askToDelete={setDeletedId}
         />
       ))}
       <TrackDetailsDialog
@@ -90,22 +84,22 @@ export function TrackLabels({ rows, density, ...props }: TrackLabelsProps) {
   );
 }
 
-interface TrackLabelProps extends Pick<TimelineProps, "previews" | "editable"> {
-  row: TrackRow;
-  /** Every lane is minimised: this one has no say. */
-  compact: boolean;
+interface TrackLabelProps extends TrackRow, Omit<TrackLabelsProps, "rows" | "density"> {
   /** The level has no other track. */
   isLast: boolean;
-  onToggleMinimised: () => void;
-  onToggleLocked: () => void;
-  onToggleHidden: () => void;
-  onRename: (title: string) => void;
-  onEditDetails: () => void;
-  onDelete: () => void;
+  /** Every lane is minimised: this one has no say. */
+  compact: boolean;
+  toggleMinimised: (trackId: string) => void;
+  editDetails: (trackId: string) => void;
+  askToDelete: (trackId: string) => void;
 }
 
-function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: TrackLabelProps) {
-  const { track, title, height, isMinimised, isLocked, isHidden } = row;
+/** While clips are dragged, only the labels of the lanes that they leave or reach are drawn anew. */
+const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
+  const { track, title, stateKey, isMinimised, isLocked, isHidden, editable, compact, isLast } = props;
+  const toggleLocked = () => props.onToggleLocked(stateKey);
+  const toggleHidden = () => props.onToggleHidden(stateKey);
+  const remove = () => (track.clips.length === 0 ? props.deleteTrack : props.askToDelete)(track.id);
   const [isRenaming, setRenaming] = useState(false);
   // An open menu lets nothing else have the keyboard, so the field waits until it has closed.
   const renamesNext = useRef(false);
@@ -118,23 +112,18 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
       <MenuItem icon={<Pencil />} disabled={!editable} onSelect={() => (renamesNext.current = true)}>
         Rename
       </MenuItem>
-      <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={actions.onEditDetails}>
+      <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={() => props.editDetails(track.id)}>
         Edit details…
       </MenuItem>
       <MenuSeparator />
-      <MenuItem icon={isLocked ? <LockOpen /> : <Lock />} onSelect={actions.onToggleLocked}>
+      <MenuItem icon={isLocked ? <LockOpen /> : <Lock />} onSelect={toggleLocked}>
         {isLocked ? "Unlock track" : "Lock track"}
       </MenuItem>
-      <MenuItem icon={isHidden ? <Eye /> : <EyeOff />} onSelect={actions.onToggleHidden}>
+      <MenuItem icon={isHidden ? <Eye /> : <EyeOff />} onSelect={toggleHidden}>
         {isHidden ? "Show track" : "Hide track"}
       </MenuItem>
       <MenuSeparator />
-      <MenuItem
-        icon={<Trash2 />}
-        danger
-        disabled={!editable || isLocked || isLast}
-        onSelect={actions.onDelete}
-      >
+      <MenuItem icon={<Trash2 />} danger disabled={!editable || isLocked || isLast} onSelect={remove}>
         {isLast ? "Delete (last track)" : "Delete track"}
       </MenuItem>
     </>
@@ -142,17 +131,17 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
   return (
     <ContextMenu menu={menu} onOpenChange={onMenu}>
       <div
-        style={{ height }}
+        style={{ height: props.height }}
         className={classes(
           "group/track flex items-center border-b border-line pr-1.5 pl-0.5",
-          row.isSetAside && "opacity-40 grayscale",
+          props.isSetAside && "opacity-40 grayscale",
         )}
       >
         <MinimiseToggle
           title={title}
           minimised={isMinimised}
           compact={compact}
-          onClick={actions.onToggleMinimised}
+          onClick={() => props.toggleMinimised(track.id)}
         />
         {isRenaming ? (
           <RenameField
@@ -160,7 +149,7 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
             onDone={(typed) => {
               setRenaming(false);
               const name = typed?.trim();
-              if (name && name !== title) actions.onRename(name);
+              if (name && name !== title) props.editTrack(track.id, { title: name });
             }}
           />
         ) : (
@@ -171,7 +160,7 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
             >
               <LaneIcon
                 track={track}
-                previews={previews}
+                previews={props.previews}
                 className={classes(
                   "shrink-0 text-muted",
                   isMinimised ? "size-3" : "size-3.5",
@@ -194,7 +183,7 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
           active={isLocked}
           label={`${isLocked ? "Unlock" : "Lock"} ${title}`}
           title={isLocked ? "Unlock track" : "Lock track"}
-          onClick={actions.onToggleLocked}
+          onClick={toggleLocked}
         >
           {isLocked ? <Lock /> : <LockOpen />}
         </TrackToggle>
@@ -202,14 +191,14 @@ function TrackLabel({ row, previews, compact, editable, isLast, ...actions }: Tr
           active={isHidden}
           label={`${isHidden ? "Show" : "Hide"} ${title}`}
           title={isHidden ? "Show track" : "Hide track"}
-          onClick={actions.onToggleHidden}
+          onClick={toggleHidden}
         >
           {isHidden ? <EyeOff /> : <Eye />}
         </TrackToggle>
       </div>
     </ContextMenu>
   );
-}
+});
 
 interface MinimiseToggleProps {
   title: string;

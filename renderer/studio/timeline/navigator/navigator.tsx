@@ -1,4 +1,5 @@
 import {
+  memo,
   useEffectEvent,
   useLayoutEffect,
   useRef,
@@ -11,6 +12,7 @@ import { formatNodeDuration } from "../../../../src/shared/times.ts";
 import { classes, Tooltip, useReducedMotion, useWheel } from "../../../kit/index.ts";
 import { useStore } from "../../../store.ts";
 import type { TimelineProps } from "../../inputs.ts";
+import { turnWheel } from "../view/gestures.ts";
 import { clamp, type VisibleRange } from "../view/visible-range.ts";
 import type { Viewport } from "../view/viewport.ts";
 import type { Intro } from "../view/level.ts";
@@ -38,7 +40,6 @@ export interface TimelineNavigatorProps extends Pick<TimelineProps, "playback"> 
   problemFrames: readonly number[];
   /** Inside a scene or an isolated clip. */
   focused: boolean;
-  onWheel: (event: WheelEvent) => void;
 }
 
 type Edge = "start" | "end";
@@ -51,12 +52,11 @@ interface Grab {
 }
 
 /** The whole length as a thin bar, with a thumb that stands for what the lanes show. */
-export function TimelineNavigator({
+export const TimelineNavigator = memo(function TimelineNavigator({
   viewport,
   playback,
   problemFrames,
   focused,
-  onWheel,
 }: TimelineNavigatorProps) {
   const { range, total, fps, minVisible, intro } = useStore(viewport);
   const cell = useRef<HTMLDivElement>(null);
@@ -65,7 +65,9 @@ export function TimelineNavigator({
   const [grabbed, setGrabbed] = useState<Grab["part"] | null>(null);
   const trackPx = useWidth(bar);
   const thumbBox = useRef<HTMLDivElement>(null);
-  useWheel(cell, onWheel);
+  useWheel(cell, (event) =>
+    turnWheel(viewport, event, { anchor: range.start + range.visible / 2, alwaysPans: true }),
+  );
 
   const limits = { total, minVisible };
   const x = (frame: number) => (clamp(frame, 0, total) / total) * trackPx;
@@ -205,7 +207,7 @@ export function TimelineNavigator({
       </div>
     </div>
   );
-}
+});
 
 const PlayheadMark = ({
   playback,

@@ -4,7 +4,7 @@ import type { TrackPlacement } from "../../../../src/shared/timeline/index.ts";
 import { useTheme, type FilePeaks } from "../../../kit/index.ts";
 import { MIN_CLIP_WIDTH, NODE_INSET } from "../dimensions.ts";
 import type { DrawnStretch } from "../view/viewport.ts";
-import { paintClip, type Colours } from "./paint-clip.ts";
+import { addCorners, paintClip, type Colours } from "./paint-clip.ts";
 import { pictures } from "./pictures.ts";
 
 export interface LaneCanvasProps {
@@ -51,7 +51,9 @@ function paintLane(canvas: HTMLCanvasElement, lane: LaneCanvasProps): void {
   canvas.style.left = `${left}px`;
 
   // Places are rounded to pixels of the screen, as the browser does it with the clips' frames.
-  const snap = (x: number) => Math.round(x * devicePixelRatio) / devicePixelRatio;
+  const corners = new Path2D();
+  const ratio = devicePixelRatio;
+  const snap = (x: number) => Math.round(x * ratio) / ratio;
   for (const { sceneId, from, durationInFrames } of lane.placements) {
     const start = (from - origin) * pixelsPerFrame;
     const end = start + Math.max(MIN_CLIP_WIDTH, durationInFrames * pixelsPerFrame - 1);
@@ -59,6 +61,7 @@ function paintLane(canvas: HTMLCanvasElement, lane: LaneCanvasProps): void {
     if (!preview || end <= left || start >= left + width) continue;
     const isDisabled = lane.disabledClipIds.has(sceneId);
     const isBeside = lane.onlyClipId !== null && lane.onlyClipId !== sceneId;
+    addCorners(corners, snap(start) - left, snap(end) - snap(start), height);
     paintClip(draw, {
       preview,
       peaks: lane.peaks,
@@ -76,6 +79,10 @@ function paintLane(canvas: HTMLCanvasElement, lane: LaneCanvasProps): void {
       colours,
     });
   }
+  draw.filter = "none";
+  draw.globalAlpha = 1;
+  draw.globalCompositeOperation = "destination-out";
+  draw.fill(corners, "evenodd");
 }
 
 /** An empty canvas of at least this size in pixels. It only grows: fresh memory is dear. */
@@ -91,6 +98,7 @@ function prepare(canvas: HTMLCanvasElement, width: number, height: number): Canv
   }
   canvas.style.width = `${canvas.width / devicePixelRatio}px`;
   canvas.style.height = `${height}px`;
+  draw.globalCompositeOperation = "source-over";
   draw.scale(devicePixelRatio, devicePixelRatio);
   return draw;
 }

@@ -1,5 +1,5 @@
 import type { NodePreview } from "../../../../src/shared/studio.ts";
-import { nodeWaveform, type FilePeaks } from "../../../kit/index.ts";
+import { nodeWaveform, type FilePeaks, type WaveformBars } from "../../../kit/index.ts";
 import { NODE_HEIGHT } from "../dimensions.ts";
 import { pictures } from "./pictures.ts";
 
@@ -56,19 +56,13 @@ export const hasPicture = (preview: NodePreview | undefined): preview is NodePre
 export const hasSound = (preview: NodePreview | undefined): preview is NodePreview =>
   preview !== undefined && preview.audio.length > 0;
 
-/** What a clip shows and how it sounds, along its length. */
+/** What a clip shows and how it sounds, along its length. Its corners are cut later, with all others'. */
 export function paintClip(draw: CanvasRenderingContext2D, clip: ClipPainting): void {
-  const { preview, left, width, height, colours } = clip;
+  const { preview, height, colours } = clip;
   const [from, to] = seenPart(clip);
   const isSeen = hasPicture(preview);
-  draw.save();
-  if (width > SQUARE_CLIP) {
-    draw.beginPath();
-    draw.roundRect(left, 0, width, height, { x: Math.min(RADIUS, RADIUS_SHARE * width), y: RADIUS });
-    draw.clip();
-  }
   draw.globalAlpha = clip.opacity;
-  if (clip.isDisabled) draw.filter = "grayscale(1)";
+  draw.filter = clip.isDisabled ? "grayscale(1)" : "none";
   draw.fillStyle = colours.ground;
   draw.fillRect(from, 0, to - from, height);
   if (!isSeen) {
@@ -77,7 +71,13 @@ export function paintClip(draw: CanvasRenderingContext2D, clip: ClipPainting): v
   } else if (preview.visual === "static") paintStill(draw, clip);
   else paintTiles(draw, clip);
   if (hasSound(preview)) paintWaveform(draw, clip);
-  draw.restore();
+}
+
+/** Adds what lies outside a clip's round corners. */
+export function addCorners(corners: Path2D, left: number, width: number, height: number): void {
+  if (width < SQUARE_CLIP) return;
+  corners.rect(left, 0, width, height);
+  corners.roundRect(left, 0, width, height, { x: Math.min(RADIUS, RADIUS_SHARE * width), y: RADIUS });
 }
 
 /** One picture over the whole clip, which shows its upper part. */
@@ -138,12 +138,7 @@ function paintWaveform(draw: CanvasRenderingContext2D, clip: ClipPainting): void
   const first = Math.min(count - 1, Math.floor((from - left) / pitch));
   const bars = Math.min(count, Math.ceil((to - left) / pitch)) - first;
 
-  // The levels of the part that is seen: sounds begin as much earlier as it begins later.
-  const framesPerBar = durationInFrames / count;
-  const start = first * framesPerBar;
-  const layers = preview.audio.map((layer) => ({ ...layer, startFrame: layer.startFrame - start }));
-  const levels = nodeWaveform(layers, clip.peaks, preview.fps, bars * framesPerBar, bars);
-
+  const levels = levelsOf(preview, { peaks: clip.peaks, durationInFrames, count, first, bars });
   if (isOnPicture) {
     const shade = draw.createLinearGradient(0, bottom - waveHeight, 0, bottom);
     shade.addColorStop(0, "transparent");
@@ -158,6 +153,32 @@ function paintWaveform(draw: CanvasRenderingContext2D, clip: ClipPainting): void
     const tall = Math.max(1, Math.round(level * (waveHeight - 1)));
     draw.fillRect(left + (first + bar) * pitch, bottom - tall, barWidth, tall);
   });
+}
+
+/** The bars that are asked for, of `count` along the whole clip. */
+interface Bars {
+  peaks: ReadonlyMap<string, FilePeaks>;
+  durationInFrames: number;
+  count: number;
+  first: number;
+  bars: number;
+}
+
+const latest = new WeakMap<NodePreview, Bars & { levels: WaveformBars }>();
+
+/** Levels are kept until others are wanted: most drawings change nothing about a clip's sound. */
+function levelsOf(preview: NodePreview, wanted: Bars): WaveformBars {
+  const known = latest.get(preview);
+  const keys = Object.keys(wanted) as (keyof Bars)[];
+  if (known && keys.every((key) => known[key] === wanted[key])) return known.levels;
+  const { peaks, durationInFrames, count, first, bars } = wanted;
+  const framesPerBar = durationInFrames / count;
+  // The bars before the first are left out, as if every sound began so much earlier.
+  const start = first * framesPerBar;
+  const layers = preview.audio.map((layer) => ({ ...layer, startFrame: layer.startFrame - start }));
+  const levels = nodeWaveform(layers, peaks, preview.fps, bars * framesPerBar, bars);
+  latest.set(preview, { ...wanted, levels });
+  return levels;
 }
 
 /** From where to where on the canvas. */
