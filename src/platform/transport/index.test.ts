@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
 import http from "node:http";
+import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -65,6 +66,19 @@ test("only the app's own hosts are answered, each for what is its own", async ()
     const { response } = await ask(address);
     expect([address, response.statusCode, await text(response)]).toEqual([address, status, body]);
   }
+});
+
+test("who hangs up on a refusal brings nothing down", async () => {
+  const wanted = { connection: "upgrade", upgrade: "websocket", host: new URL(transport.pageOrigin).host };
+  for (let tries = 0; tries < 5; tries++) {
+    const request = http.get({ port: transport.port, path: "/~bridge/key/page", headers: wanted });
+    request.on("error", () => {});
+    const [socket] = (await once(request, "socket")) as [Socket];
+    await once(socket, "connect");
+    setImmediate(() => socket.resetAndDestroy());
+    await once(socket, "close");
+  }
+  expect((await ask(`${transport.pageOrigin}/`)).status).toBe(200);
 });
 
 test("a scheme's handler gets the address in the app's own form, the headers and the body", async () => {

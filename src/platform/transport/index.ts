@@ -97,6 +97,7 @@ export async function startTransport({ profileDir, pages }: TransportOptions): P
     });
   });
   server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    socket.on("error", () => socket.destroy()); // whoever asked has hung up
     const bridge = bridgeOf(request);
     if (!bridge) return void socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
     sockets.handleUpgrade(request, socket, head, (webSocket) =>
