@@ -69,7 +69,7 @@ export async function run(): Promise<void> {
   await time("exporter", async () => void (way = await choose()));
   for (let start = 0; start < durationInFrames; start += PART) {
     await Promise.all(windows.map((window) => window.captureBy("screenshot")));
-    await time("plain", () => encodePart(start, (window, frame) => window.picture(frame)));
+    await time("plain", () => encodePart(start, plainPicture));
     await Promise.all(windows.map((window) => window.captureBy(way)));
     await time("exporter", () => encodePart(start, (window, frame) => window.picture(frame)));
     await time("encoder", () => encodePart(0, async (_, frame) => pictures[frame]!));
@@ -80,6 +80,12 @@ export async function run(): Promise<void> {
   console.log(`Exporter: ${rate("exporter")}`);
   console.log(`Encoder alone: ${rate("encoder")}`);
   console.log(`export: ${(spent.plain / spent.exporter).toFixed(2)} times the plain way`);
+}
+
+/** As is usual: the frame is shown, and then a screenshot taken of it. */
+async function plainPicture(window: RenderWindow, frame: number): Promise<Uint8Array> {
+  await window.setFrame(frame);
+  return window.capture("jpeg");
 }
 
 /** Titles, a photo and footage; the media are made here, because they are large. */

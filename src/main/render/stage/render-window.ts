@@ -143,7 +143,7 @@ export class RenderWindow implements AsyncDisposable {
   /** A frame as a JPEG. Frames that look alike can be the same bytes. */
   async picture(frame: number): Promise<Uint8Array> {
     if (this.#way === "screenshot") {
-      await this.setFrame(frame);
+      await this.drawFrame(frame);
       return this.capture("jpeg");
     }
     const options = { quality: JPEG_QUALITY / 100, timeoutMs: FRAME_TIMEOUT_MS, ...this.#way };
