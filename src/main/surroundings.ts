@@ -7,6 +7,8 @@ import os from "node:os";
 
 ensureCwd();
 pinCompilerExecutable();
+// The terminal that reads what the app says may be closed before the app.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
 /** The folder that a terminal stands in may have been deleted. */
 function ensureCwd(): void {
