@@ -127,7 +127,7 @@ function Entry({ workspace, disabled, onOpen, onRemove }: EntryProps) {
         aria-describedby={`${id}-path`}
         disabled={!canOpen}
         onClick={onOpen}
-        className="absolute inset-0 rounded-lg"
+        className="absolute inset-0 rounded-lg -outline-offset-2!"
       />
       <div className="pointer-events-none relative flex flex-col gap-0.5">
         <div className="flex items-baseline gap-3">

@@ -76,7 +76,11 @@ export function Dialog(props: DialogProps) {
             )}
           </header>
           {children !== undefined && (
-            <div className={classes("min-h-0 flex-1 overflow-y-auto", !flush && "kit-edges px-6 pt-4 pb-1")}>
+            <div
+              // From its last control the keyboard comes back to the first without scrolling there.
+              onFocus={({ target }) => target.scrollIntoView({ block: "nearest" })}
+              className={classes("min-h-0 flex-1 overflow-y-auto", !flush && "kit-edges px-6 pt-4 pb-1")}
+            >
               {children}
             </div>
           )}
