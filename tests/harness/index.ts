@@ -263,7 +263,7 @@ async function freePort(): Promise<number> {
 }
 
 /** The command lines of all running programs with this home, where the system tells. */
-function processesOf(home: string): string[] {
+export function processesOf(home: string): string[] {
   if (process.platform !== "linux") return [];
   return fs.readdirSync("/proc").flatMap((pid) => {
     try {
