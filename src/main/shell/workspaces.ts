@@ -214,13 +214,17 @@ export class OpenWorkspaces {
    * send belongs to it.
    */
   async #leave(window: AppWindow, { root }: Workspace, { isFolderKept = false } = {}): Promise<void> {
-    const narration = this.#narration.narrationWindowsOf(window);
-    await this.saveWaitingEdits([window, ...narration]);
-    if (isFolderKept) return;
-    await Promise.all(narration.map((one) => one.close()));
-    await Promise.all([closeStudio(window), disposeComponentPreviews(root)]);
-    const others = this.#open.entries().filter(([other]) => other !== window);
-    if (!others.some(([, other]) => other.root === root)) void tellParts(this.#parts, "workspaceLeft", root);
+    if (!isFolderKept) {
+      const narration = this.#narration.narrationWindowsOf(window);
+      await this.saveWaitingEdits(narration);
+      await Promise.all(narration.map((one) => one.close()));
+      await closeStudio(window, root);
+      const others = this.#open.entries().filter(([other]) => other !== window);
+      if (!others.some(([, other]) => other.root === root))
+        void tellParts(this.#parts, "workspaceLeft", root);
+    }
+    // Last of all, because the person may have gone on editing until now.
+    await this.saveWaitingEdits([window]);
   }
 
   async #disposeWindow(window: AppWindow): Promise<void> {
@@ -241,6 +245,8 @@ export class OpenWorkspaces {
 const isSameFolder = (one: string, other: string): boolean =>
   realPath(path.resolve(one)) === realPath(path.resolve(other));
 
-async function closeStudio({ id }: AppWindow): Promise<void> {
-  await closeStudioSession(id).catch((error) => console.error("[studio]", error));
+/** Ends the window's video, and the component previews of the folder if one is named. */
+async function closeStudio({ id }: AppWindow, root?: string): Promise<void> {
+  const previews = root === undefined ? undefined : disposeComponentPreviews(root);
+  await Promise.all([closeStudioSession(id), previews]).catch((error) => console.error("[studio]", error));
 }
