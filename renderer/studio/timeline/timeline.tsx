@@ -36,7 +36,7 @@ export function Timeline(props: TimelineProps) {
     [tracks, problemClipIds, origin, durationInFrames],
   );
 
-  useEffect(() => () => viewport.stop(), [viewport]);
+  useEffect(() => () => viewport.dispose(), [viewport]);
   useZoomKeys(viewport, () => playback.state.frame);
 
   return (

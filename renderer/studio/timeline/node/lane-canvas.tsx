@@ -7,6 +7,9 @@ import type { DrawnStretch } from "../view/viewport.ts";
 import { addCorners, paintClip, type Colours } from "./paint-clip.ts";
 import { pictures } from "./pictures.ts";
 
+/** Around what can be seen of the lanes. */
+const NEAR = "160px 0px";
+
 export interface LaneCanvasProps {
   placements: readonly TrackPlacement[];
   /** The frame of the track that stands at 0. */
@@ -29,15 +32,26 @@ export interface LaneCanvasProps {
 export function LaneCanvas(props: LaneCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const { resolved: theme } = useTheme();
-  const paint = useEffectEvent(() => paintLane(canvas.current!, props));
+  const isNear = useRef(true);
+  const paint = useEffectEvent(() => isNear.current && paintLane(canvas.current!, props));
   const { placements, origin, drawn, height, previews, peaks, disabledClipIds, onlyClipId } = props;
   useLayoutEffect(
-    () => paint(),
+    () => void paint(),
     [placements, origin, drawn, height, previews, peaks, disabledClipIds, onlyClipId],
   );
-  useEffect(() => pictures.subscribe(() => paint()), []);
+  useEffect(() => pictures.subscribe(() => void paint()), []);
+  // A lane that is scrolled out of sight is painted when it comes near again.
+  useEffect(() => {
+    const look = ([entry]: IntersectionObserverEntry[]) => {
+      isNear.current = entry!.isIntersecting;
+      paint();
+    };
+    const observer = new IntersectionObserver(look, { scrollMargin: NEAR } as IntersectionObserverInit);
+    observer.observe(canvas.current!);
+    return () => observer.disconnect();
+  }, []);
   // The page takes on its theme only after this has been drawn.
-  useEffect(() => paint(), [theme]);
+  useEffect(() => void paint(), [theme]);
   return <canvas ref={canvas} style={{ top: NODE_INSET }} className="absolute" />;
 }
 

@@ -132,8 +132,9 @@ function paintWaveform(draw: CanvasRenderingContext2D, clip: ClipPainting): void
   const bottom = height - 1;
 
   const barWidth = width < NARROW_CLIP ? WIDE_BAR_WIDTH : BAR_WIDTH;
-  const pitch = barWidth + BAR_GAP;
-  const count = Math.max(1, Math.floor(width / pitch));
+  const count = Math.max(1, Math.floor(width / (barWidth + BAR_GAP)));
+  // Together they fill the clip, so some are a pixel wider.
+  const pitch = width / count;
   const [from, to] = seenPart(clip);
   const first = Math.min(count - 1, Math.floor((from - left) / pitch));
   const bars = Math.min(count, Math.ceil((to - left) / pitch)) - first;
@@ -151,7 +152,9 @@ function paintWaveform(draw: CanvasRenderingContext2D, clip: ClipPainting): void
   levels.forEach((level, bar) => {
     if (level === null) return;
     const tall = Math.max(1, Math.round(level * (waveHeight - 1)));
-    draw.fillRect(left + (first + bar) * pitch, bottom - tall, barWidth, tall);
+    const start = Math.round((first + bar) * pitch);
+    const end = Math.round((first + bar + 1) * pitch) - BAR_GAP;
+    draw.fillRect(left + start, bottom - tall, end - start, tall);
   });
 }
 

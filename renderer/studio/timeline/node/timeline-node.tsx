@@ -2,6 +2,7 @@ import { CircleAlert } from "lucide-react";
 import type { NodePreview } from "../../../../src/shared/studio.ts";
 import { formatNodeDuration } from "../../../../src/shared/times.ts";
 import { classes } from "../../../kit/index.ts";
+import { LABEL_WIDTH } from "../dimensions.ts";
 import { hasPicture } from "./paint-clip.ts";
 
 /** How a clip looks on top of its pictures and sounds, which lie on the lane's canvas. */
@@ -63,12 +64,15 @@ export const NodeTitle = ({ title, durationInFrames, fps, ...look }: NodeTitlePr
       look.isDisabled && "opacity-55",
       hasPicture(look.preview)
         ? "bg-linear-to-b from-picture-shade to-transparent text-on-picture text-shadow-xs"
-        : "bg-linear-to-b from-panel to-transparent text-ink",
+        : "bg-linear-to-b from-panel from-55% to-transparent text-ink",
     )}
   >
-    {look.hasProblem && <CircleAlert className="mt-0.5 size-3 shrink-0 text-danger-ink" />}
-    <span className="min-w-0 flex-1 truncate font-semibold">{title}</span>
-    <span className="font-mono text-[10px] @max-[104px]:hidden">
+    {/* Of a clip that begins or ends out of sight, both stay in sight. */}
+    <span style={{ left: LABEL_WIDTH + 8 }} className="sticky flex min-w-0 gap-1 font-semibold">
+      {look.hasProblem && <CircleAlert className="mt-px size-3.5 shrink-0 fill-danger text-on-accent" />}
+      <span className="truncate">{title}</span>
+    </span>
+    <span className="sticky right-2 ml-auto font-mono text-[10px] @max-[104px]:hidden">
       {formatNodeDuration({ frames: durationInFrames, fps })}
     </span>
   </div>

@@ -20,6 +20,8 @@ const ZOOM_ANIMATION_MS = 180;
 /** Until the lanes have been measured. */
 const UNMEASURED_WIDTH = 600;
 const MIN_PIXELS_PER_FRAME = 0.0001;
+/** So far a browser places things to the pixel. Two hours come no closer than that allows. */
+const MAX_CONTENT_PX = 2 ** 24;
 /** How near the right end the playhead turns the page, and how far from the left end it then stands. Pixels. */
 const PAGE_END_PX = 40;
 const PAGE_START_PX = 80;
@@ -202,9 +204,10 @@ export class Viewport extends Store<View> {
 
   /** Shows all; done again, it goes back to where that was asked. */
   toggleFit(): void {
-    const { range, isFitted, total } = this.state;
-    if (!isFitted) {
-      this.#zoomBefore = range;
+    const view = this.#target ?? this.state.range;
+    const { total } = this.state;
+    if (!isFitted({ view, total })) {
+      this.#zoomBefore = view;
       this.animateTo(fitView({ total }));
     } else if (this.#zoomBefore) {
       this.animateTo(this.#zoomBefore);
@@ -240,10 +243,12 @@ function layOut(
 ): View {
   const endRoom = endRoomPx({ width });
   const frameWidth = Math.max(1, width - GUTTER - endRoom);
-  const minVisible = minVisibleFrames({ lanePx: frameWidth, fps });
+  const minVisible = Math.max(
+    minVisibleFrames({ lanePx: frameWidth, fps }),
+    (frameWidth * total) / MAX_CONTENT_PX,
+  );
   const range = clampView({ view: asked, total, minVisible });
   const pixelsPerFrame = Math.max(MIN_PIXELS_PER_FRAME, frameWidth / range.visible);
-
   return {
     range,
     total,
