@@ -129,7 +129,8 @@ test("zooms around the pointer, goes back after fitting, and remembers each leve
   await expect.poll(() => left("Gulls")).toBe(zoomed);
 
   // The scene starts as a whole, with its own frame 0; leaving it leads back to the same view.
-  await clip("Fish market").dblclick({ position: { x: 5, y: 20 } });
+  const { y } = (await clip("Fish market").boundingBox())!;
+  await page.mouse.dblclick(nets - 50, y + 20);
   await expect.poll(() => left("stalls")).toBe(204);
   expect(await fit.getAttribute("aria-pressed")).toBe("true");
   await clip("Fish market").dblclick();
