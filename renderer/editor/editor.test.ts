@@ -228,6 +228,21 @@ test("the first video has to be made, a further one can wait and keeps what was 
   await page.getByRole("button", { name: "Tides" }).waitFor();
 });
 
+test("a video that is finished after its workspace was left changes nothing in the next one", async () => {
+  const page = await openPage({ answers: workspaceAnswers({ "videos:list": () => [] }) });
+  const creations = page.bridge.hold("videos:create");
+  await page.getByLabel("Title").fill("Tides");
+  await page.getByLabel("Description").fill("The moon pulls.");
+  await page.getByRole("button", { name: "Create video" }).click();
+  const creation = await creations();
+  page.bridge.answer("videos:list", () => [video("launch")]);
+  await page.bridge.push("workspace:opened", workspace("Shorts"));
+  await page.getByRole("button", { name: "launch" }).waitFor();
+  creation.answer(video("tides"));
+  await page.waitForTimeout(200);
+  expect(page.bridge.requests("workspace:setLastVideo")).toEqual([]);
+});
+
 test("a video's texts are saved together, its formats at once", async () => {
   let stored = video("trip", { fps: 29.97, formats: [FORMAT_PRESETS[0], FORMAT_PRESETS[3]!].map(toFormat) });
   const page = await openEditor({

@@ -45,6 +45,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   /** Of agents that ask for something here. */
   readonly #notices: (string | number)[] = [];
   #refreshing: Promise<void> = Promise.resolve();
+  #isOpen = false;
   #activeSlug: string | null;
   /** The tab that the next arrival at a video leads to, unless it is locked. */
   #wantedTab: EditorTab | null = null;
@@ -74,6 +75,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
 
   /** Follows the workspace until what it answers is called. */
   start(): () => void {
+    this.#isOpen = true;
     const stops = [
       api.workspace.onChanged((change) => this.#onChanged(change)),
       api.agents.onApprovalRequest((request) => this.#askForApproval(request)),
@@ -86,6 +88,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     void this.#loadWorkflow();
     void this.#loadReviews();
     return () => {
+      this.#isOpen = false;
       for (const stop of stops) stop();
       for (const notice of this.#notices) toast.dismiss(notice);
     };
@@ -128,6 +131,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
 
   readonly createVideo = async (input: CreateVideoInput): Promise<VideoSummary> => {
     const video = await api.videos.create(input);
+    // The window may have another workspace by now, which has no such video.
+    if (!this.#isOpen) return video;
     // It exists, whether or not it can be listed: who is told of a failure makes it twice.
     await this.refresh().catch(() => {});
     this.setActiveVideo(video.slug);
