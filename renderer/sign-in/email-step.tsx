@@ -23,7 +23,7 @@ export function EmailStep(props: EmailStepProps) {
   const [fieldError, setFieldError] = useState<string>();
   const [requestError, setRequestError] = useState<string>();
   const [busy, setBusy] = useState(false);
-  const bannerId = useId();
+  const errorId = useId();
 
   const showErrors = ({ field, request }: { field?: string; request?: string }) => {
     setFieldError(field);
@@ -78,8 +78,8 @@ export function EmailStep(props: EmailStepProps) {
         Sign in or create an account with your email. We'll send you an 8-digit code, so there's no password
         to remember.
       </StepHeading>
-      <form noValidate onSubmit={send} className="flex flex-col gap-4">
-        <FormField label="Email" error={fieldError}>
+      <form noValidate onSubmit={send} className="flex flex-col">
+        <FormField label="Email">
           <Input
             type="email"
             autoComplete="email"
@@ -91,11 +91,20 @@ export function EmailStep(props: EmailStepProps) {
               onEmailChange(event.target.value);
               showErrors({});
             }}
-            {...(requestError && { "aria-describedby": bannerId })}
+            aria-invalid={!!fieldError}
+            aria-describedby={fieldError || requestError ? errorId : undefined}
             className="h-11! text-md!"
           />
         </FormField>
-        {requestError && <OnboardingError id={bannerId} message={requestError} onRetry={send} busy={busy} />}
+        {/* There is room for an error, so that nothing moves when one comes. */}
+        <div className="my-3 flex min-h-4.5 flex-col justify-center text-sm short:my-2">
+          {fieldError && (
+            <p id={errorId} role="alert" className="text-danger-ink">
+              {fieldError}
+            </p>
+          )}
+          {requestError && <OnboardingError id={errorId} message={requestError} onRetry={send} busy={busy} />}
+        </div>
         <Button type="submit" variant="solid" size="lg" disabled={busy} className="h-11!">
           Continue
           {busy ? <Spinner /> : <ArrowRight />}
