@@ -1,7 +1,7 @@
 import { Boxes, Check, Images, Lock, SlidersHorizontal, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { STAGES } from "../../src/shared/workflow.ts";
-import { Button, classes, EmptyState, Tooltip, useWheel } from "../kit/index.ts";
+import { Button, Centered, classes, EmptyState, Spinner, Tooltip, useWheel } from "../kit/index.ts";
 import { AssetsTab, ComponentsTab, StudioView } from "../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../workspace/index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
@@ -100,7 +100,16 @@ function Body() {
     );
   }
   // A moment later the video may open on another tab.
-  if (!activeVideo || arriving) return null;
+  if (!loaded || arriving) {
+    return (
+      <Centered>
+        <div className="kit-late">
+          <Spinner />
+        </div>
+      </Centered>
+    );
+  }
+  if (!activeVideo) return null;
   if (tab === "settings") return <VideoSettingsTab key={activeVideo.slug} video={activeVideo} />;
   if (tab === "video") return <StudioView video={activeVideo} />;
   return <UnreadyTab key={`${tab}:${activeVideo.slug}`} tab={tab} />;
