@@ -13,8 +13,8 @@ import {
 } from "./dimensions.ts";
 import { LaneCanvas } from "./node/lane-canvas.tsx";
 import { frameLook, isTitled, NodeTitle, type NodeLook } from "./node/timeline-node.tsx";
-import { trackTitle } from "./rows.ts";
-import { LaneIcon } from "./track-labels.tsx";
+import { trackTitle } from "./tracks/rows.ts";
+import { LaneIcon } from "./tracks/track-labels.tsx";
 import { useView, type Viewport } from "./view/viewport.ts";
 
 /** Pixels. */

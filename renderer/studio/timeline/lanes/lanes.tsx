@@ -1,14 +1,14 @@
 import { useLayoutEffect, useRef, useState, type PointerEvent, type SyntheticEvent } from "react";
-import { trackPlacements } from "../../../src/shared/timeline/index.ts";
-import { classes } from "../../kit/index.ts";
-import type { TimelineProps } from "../inputs.ts";
+import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
+import { classes } from "../../../kit/index.ts";
+import type { TimelineProps } from "../../inputs.ts";
 import { useClipDrag, type DragMode } from "./clip-drag.ts";
-import { TRIM_OUTSIDE } from "./dimensions.ts";
+import { TRIM_OUTSIDE } from "../dimensions.ts";
 import { Lane } from "./lane.tsx";
-import { PlayheadLine } from "./playhead.tsx";
-import type { TrackRow } from "./rows.ts";
-import { Axis } from "./view/axis.tsx";
-import type { Viewport } from "./view/viewport.ts";
+import { PlayheadLine } from "../playhead.tsx";
+import type { TrackRow } from "../tracks/rows.ts";
+import { Axis } from "../view/axis.tsx";
+import type { Viewport } from "../view/viewport.ts";
 
 export interface LanesProps extends TimelineProps {
   viewport: Viewport;

@@ -1,8 +1,8 @@
-import type { Track } from "../../../src/shared/schema/browser.ts";
-import { trackKey } from "../../../src/shared/timeline/index.ts";
-import type { TimelineProps } from "../inputs.ts";
+import type { Track } from "../../../../src/shared/schema/browser.ts";
+import { trackKey } from "../../../../src/shared/timeline/index.ts";
+import type { TimelineProps } from "../../inputs.ts";
 import type { Density } from "./density.ts";
-import { COLLAPSED_LANE_HEIGHT, LANE_HEIGHT } from "./dimensions.ts";
+import { COLLAPSED_LANE_HEIGHT, LANE_HEIGHT } from "../dimensions.ts";
 
 /** A track as it stands on the timeline: its label, and its lane beside it. */
 export interface TrackRow {

@@ -1,13 +1,13 @@
 import { memo, useMemo, type CSSProperties } from "react";
-import type { Clip } from "../../../src/shared/schema/browser.ts";
-import { trackPlacements } from "../../../src/shared/timeline/index.ts";
-import { classes } from "../../kit/index.ts";
-import type { TimelineProps } from "../inputs.ts";
-import { MIN_CLIP_WIDTH, NODE_INSET, TRIM_INSIDE, TRIM_OUTSIDE } from "./dimensions.ts";
-import { LaneCanvas, type LaneCanvasProps } from "./node/lane-canvas.tsx";
-import { emptyReason, frameLook, isTitled, NodeTitle, type NodeLook } from "./node/timeline-node.tsx";
-import type { TrackRow } from "./rows.ts";
-import { useView, type Viewport } from "./view/viewport.ts";
+import type { Clip } from "../../../../src/shared/schema/browser.ts";
+import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
+import { classes } from "../../../kit/index.ts";
+import type { TimelineProps } from "../../inputs.ts";
+import { MIN_CLIP_WIDTH, NODE_INSET, TRIM_INSIDE, TRIM_OUTSIDE } from "../dimensions.ts";
+import { LaneCanvas, type LaneCanvasProps } from "../node/lane-canvas.tsx";
+import { emptyReason, frameLook, isTitled, NodeTitle, type NodeLook } from "../node/timeline-node.tsx";
+import type { TrackRow } from "../tracks/rows.ts";
+import { useView, type Viewport } from "../view/viewport.ts";
 
 export interface LaneProps
   extends

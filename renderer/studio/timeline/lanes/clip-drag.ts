@@ -6,10 +6,10 @@ import {
   type PointerEvent as Press,
   type RefObject,
 } from "react";
-import type { TrackPlacement } from "../../../src/shared/timeline/index.ts";
-import type { TimelineProps } from "../inputs.ts";
-import { DRAG_THRESHOLD_PX } from "./dimensions.ts";
-import type { TrackRow } from "./rows.ts";
+import type { TrackPlacement } from "../../../../src/shared/timeline/index.ts";
+import type { TimelineProps } from "../../inputs.ts";
+import { DRAG_THRESHOLD_PX } from "../dimensions.ts";
+import type { TrackRow } from "../tracks/rows.ts";
 
 export type DragMode = "move" | "trimStart" | "trimEnd";
 

@@ -13,10 +13,10 @@ import {
   type LucideIcon,
 } from "lucide-react";
 import { createElement, memo, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import type { Track } from "../../../src/shared/schema/browser.ts";
-import type { NodePreview } from "../../../src/shared/studio.ts";
-import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../kit/index.ts";
-import type { TimelineProps } from "../inputs.ts";
+import type { Track } from "../../../../src/shared/schema/browser.ts";
+import type { NodePreview } from "../../../../src/shared/studio.ts";
+import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../../kit/index.ts";
+import type { TimelineProps } from "../../inputs.ts";
 import type { Density } from "./density.ts";
 import type { TrackRow } from "./rows.ts";
 import { DeleteTrackDialog, TrackDetailsDialog } from "./track-dialogs.tsx";

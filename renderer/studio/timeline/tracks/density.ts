@@ -1,7 +1,7 @@
 import { useCallback, useState } from "react";
-import type { VideoUIState } from "../../../src/shared/videos.ts";
-import { api } from "../../api.ts";
-import type { TimelineProps } from "../inputs.ts";
+import type { VideoUIState } from "../../../../src/shared/videos.ts";
+import { api } from "../../../api.ts";
+import type { TimelineProps } from "../../inputs.ts";
 
 type DensityOptions = Pick<TimelineProps, "videoSlug" | "collapsed" | "collapsedTracks">;
 
