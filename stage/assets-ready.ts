@@ -22,7 +22,7 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
 const drawnToTheEnd = () =>
   Promise.race([
     scheduler.postTask(() => {}, { priority: "background" }),
-    new Promise((resolve) => setTimeout(resolve, 100)),
+    new Promise((resolve) => setTimeout(resolve, 300)),
   ]);
 
 /**
