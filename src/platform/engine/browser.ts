@@ -43,6 +43,10 @@ const OPEN_MS = 20_000;
 const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
+  // Without a search engine, the menu of text fields doesn't offer one.
+  default_search_provider_data: {
+    template_url_data: { short_name: "None", keyword: "none", url: "{searchTerms}" },
+  },
   printing: { enabled: false },
   search: { suggest_enabled: false },
   translate: { enabled: false },
