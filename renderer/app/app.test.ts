@@ -104,8 +104,18 @@ test("updates are offered, can wait, and say when they fail", async () => {
   await tell({ state: "downloading", percent: 10 });
   await notice("is available").waitFor({ state: "detached" });
 
-  await tell({ state: "error", errorDuring: "download", error: "The download was damaged. Try again." });
+  const failed = {
+    state: "error",
+    errorDuring: "download",
+    error: "The download was damaged. Try again.",
+  } as const;
+  await tell(failed);
   await notice("The update didn't download").getByText("The download was damaged.").waitFor();
+  // The second try fails while the first notice is still going away.
+  await tell({ state: "downloading" });
+  await tell(failed);
+  await page.waitForTimeout(400);
+  expect(await page.getByText("The download was damaged.").count()).toBe(1);
   await tell({ state: "downloaded" });
   await notice("didn't download").waitFor({ state: "detached" });
   await notice("Restart to update").getByRole("button", { name: "Later" }).click();

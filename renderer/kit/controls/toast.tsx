@@ -1,7 +1,59 @@
-import { Toaster as Control } from "sonner";
+import type { ReactNode } from "react";
+import { toast as control, Toaster as Control } from "sonner";
 import { useTheme } from "./theme.tsx";
 
-export { toast } from "sonner";
+export interface NoticeOptions {
+  /** A place of its own: a newer notice there takes over an older one. */
+  id?: string;
+  description?: ReactNode;
+  /** In milliseconds; infinite for what waits until somebody answers. */
+  duration?: number;
+  action?: NoticeButton;
+  cancel?: NoticeButton;
+}
+interface NoticeButton {
+  label: string;
+  /** The notice goes away afterwards. */
+  onClick: () => void;
+}
+
+/**
+ * What stands in each place, by the id that the library knows it by. A notice that is going away would take along
+ * whatever is shown under the same id, such as that a second try has failed like the first.
+ */
+const standing = new Map<string, number | string>();
+let count = 0;
+
+const notify =
+  (show: typeof control.success) =>
+  (title: ReactNode, { id: place = "", action, cancel, ...look }: NoticeOptions = {}) => {
+    const id = standing.get(place) ?? ++count;
+    if (place) standing.set(place, id);
+    const leave = () => {
+      if (standing.get(place) === id) standing.delete(place);
+    };
+    const button = (pressed: NoticeButton | undefined) =>
+      pressed && {
+        label: pressed.label,
+        onClick: () => {
+          leave();
+          pressed.onClick();
+        },
+      };
+    const ways = { action: button(action), cancel: button(cancel), onDismiss: leave, onAutoClose: leave };
+    return show(title, { ...look, ...ways, id });
+  };
+
+/** Notices. Each way to show one answers what `dismiss` takes; so is the place that it was given. */
+export const toast = Object.assign(notify(control), {
+  success: notify(control.success),
+  error: notify(control.error),
+  dismiss(notice: number | string): void {
+    const id = standing.get(String(notice));
+    standing.delete(String(notice));
+    control.dismiss(id ?? notice);
+  },
+});
 
 /** Where notices appear, bottom right. Every page has one. */
 export function Toaster() {
