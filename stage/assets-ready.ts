@@ -1,4 +1,4 @@
-import { waitForRenderReady } from "./engine/core/index.ts";
+import { isRenderReady, waitForRenderReady } from "./engine/core/index.ts";
 
 /** Resolves when the drawn frame has its fonts, its footage and its images, also those of plain elements. */
 export async function assetsReady(timeoutMs: number): Promise<void> {
@@ -6,7 +6,10 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
   // Reading `ready` lays the page out, so that it also waits for fonts that only this frame asks for. What comes
   // while the frame is held back may ask for more.
   await document.fonts.ready;
-  await waitForRenderReady({ timeoutMs });
+  while (!isRenderReady()) {
+    await waitForRenderReady({ timeoutMs });
+    await drawnToTheEnd();
+  }
   await document.fonts.ready;
   const images = plainImages();
   if (images.length === 0) return;
