@@ -54,7 +54,7 @@ export async function serve(): Promise<Site> {
 }
 
 function find({ pages, files, stage }: Content, kind: string, path: string) {
-  const workspacePath = path.replace(/^~qx-media\/[^/]+\//, "");
+  const workspacePath = path.replace(/^~qx-media(?:\.\d+)?\/[^/]+\//, "");
   if (kind === "media" || workspacePath !== path) return files?.[workspacePath];
   return kind === "app" ? pages.get(path) : stage?.get(path === "stage.html" ? "index.html" : path);
 }
