@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { silence } from "../local-service/index.ts";
 import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
 
 test("menu commands act on main windows only, and wait for a new one to listen", async () => {
@@ -7,6 +8,9 @@ test("menu commands act on main windows only, and wait for a new one to listen",
   await app.choose("Help", "About Ostrel");
   const about = await app.window("about");
   await app.choose("Help", "About Ostrel");
+  // Still at work when it has closed, and when the next command comes.
+  app.service.script("POST /api/v1/auth/send-code", silence);
+  await first.evaluate(() => void window.api.account.sendCode("ada@example.com"));
   await first.close({ runBeforeUnload: true });
   await expect.poll(() => app.windows()).toEqual([about]);
 

@@ -113,6 +113,7 @@ export interface WindowOptions {
 
 export interface AppWindow {
   readonly id: number;
+  /** Nobody sees it any more. What its page has asked for last is still carried out, until the event "closed". */
   readonly closed: boolean;
   readonly bounds: Bounds;
   readonly state: "normal" | "minimised" | "maximised" | "fullscreen";

@@ -30,7 +30,8 @@ export class AskedFolders {
   async openFirst(window: AppWindow): Promise<void> {
     const asked = this.#waiting.splice(0);
     for (const [index, folder] of asked.entries()) await this.#open(folder, index === 0 ? window : undefined);
-    if (asked.length === 0 && appState.getSettings().reopenLastWorkspace) await this.#reopenLast(window);
+    const isWanted = asked.length === 0 && !window.closed && appState.getSettings().reopenLastWorkspace;
+    if (isWanted) await this.#reopenLast(window);
     this.#isReady = true;
     for (const folder of this.#waiting.splice(0)) void this.#open(folder);
   }

@@ -25,7 +25,9 @@ export class NarrationWindows {
 
   openNarrationWindow(video: { editor: AppWindow; slug: string; sectionId?: string }): AppWindow {
     const { editor, slug, sectionId } = video;
-    const there = this.#open.values().find((one) => one.editor === editor && one.slug === slug);
+    const there = this.#open
+      .values()
+      .find((one) => one.editor === editor && one.slug === slug && !one.window.closed);
     if (there) {
       there.window.focus();
       if (sectionId) send(there.window, "narration:focusSection", sectionId);

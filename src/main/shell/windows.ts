@@ -27,7 +27,7 @@ export class AppWindows {
     this.#main.add(window);
     this.#layouts.set(window, "welcome");
     this.#drawn.set(window, Promise.withResolvers());
-    window.on("closed", () => this.#main.delete(window));
+    window.on("close", () => this.#main.delete(window));
     return window;
   }
 
@@ -46,7 +46,7 @@ export class AppWindows {
       fullScreenable: false,
     });
     this.#about = about;
-    about.on("closed", () => (this.#about = undefined));
+    about.on("close", () => (this.#about = undefined));
   }
 
   /** Any window of the app, in the colour of its theme. Links to the web open in the person's browser. */

@@ -54,7 +54,6 @@ export class EngineWindow implements AppWindow {
   #crashed = false;
   #blurTimer: NodeJS.Timeout | undefined;
   #closing = false;
-  #closed = false;
   #ending = false;
 
   constructor(id: number, options: WindowOptions, host: WindowHost) {
@@ -78,7 +77,7 @@ export class EngineWindow implements AppWindow {
   }
 
   get closed(): boolean {
-    return this.#closed;
+    return this.#closing;
   }
   get focused(): boolean {
     return this.#focused;
@@ -319,7 +318,6 @@ export class EngineWindow implements AppWindow {
     clearTimeout(timer);
     this.#link[Symbol.dispose]();
     this.#focused = false;
-    this.#closed = true;
     this.#emit("closed");
     this.#ended.resolve();
   }

@@ -78,12 +78,12 @@ export class EngineWindows implements Windows, AppPages, AsyncDisposable {
     return window;
   }
 
-  all(): AppWindow[] {
-    return [...this.#windows.values()];
+  all(): EngineWindow[] {
+    return [...this.#windows.values()].filter((window) => !window.closed);
   }
 
   focused(): AppWindow | undefined {
-    return [...this.#windows.values()].find((window) => window.focused);
+    return this.all().find((window) => window.focused);
   }
 
   byId(id: number): AppWindow | undefined {
