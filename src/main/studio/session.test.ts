@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type StudioSnapshot, type StudioUpdate, componentScriptName } from "../../shared/studio.ts";
 import { Workspace } from "../workspace/index.ts";
 import { StudioSession } from "./session.ts";
-import { closeStudioSession, diagnosticsFor, openStudioSession } from "./sessions.ts";
+import { closeStudioSession, diagnosticsFor, openStudioSession, reloadStudioSession } from "./sessions.ts";
 
 let workspace: Workspace;
 let session: StudioSession;
@@ -230,6 +230,12 @@ test("finds the line of the source where a component failed, and forgets it once
 
   await after(() => write(TITLE, component("Fixed", 'import { ink } from "./ink";')));
   expect(session.diagnostics()).toEqual([]);
+});
+
+test("no video lies outside the workspace, nor after its name was refused", async () => {
+  const outside = openStudioSession(1, { workspace, slug: "../../elsewhere", push: () => {} });
+  await expect(outside).rejects.toThrow("outside the workspace");
+  await expect(reloadStudioSession(1)).rejects.toThrow("Open the Video tab before");
 });
 
 test("gives a window the video that was asked for last", async () => {

@@ -59,6 +59,7 @@ export class StudioSession {
   #disposed = false;
 
   constructor(workspace: Workspace, video: string, push: (update: StudioUpdate) => void) {
+    workspace.videoDir(video); // Refuses a name that leads out of the workspace.
     this.workspace = workspace;
     this.video = video;
     this.#folder = `${LAYOUT.videos}/${video}`;
@@ -72,7 +73,6 @@ export class StudioSession {
   /** Once, after construction. */
   open(): Promise<StudioSnapshot> {
     return this.#answer(async () => {
-      this.workspace.videoDir(this.video); // Refuses a name that leads out of the workspace.
       this.#sentBackgrounds = stableJson(this.#fileBackgrounds());
       this.#loadManifest();
       await this.#syncModules();
