@@ -45,8 +45,9 @@ export function reportHang(window: number, module?: string): void {
   sessions.get(window)?.reportRuntime(hang);
 }
 
-const liveSession = (workspace: Workspace, video: string): StudioSession | undefined =>
-  sessions.values().find((session) => session.workspace === workspace && session.video === video);
+/** By the folder: it may have been opened anew since the session began. */
+const liveSession = ({ root }: Workspace, video: string): StudioSession | undefined =>
+  sessions.values().find((session) => session.workspace.root === root && session.video === video);
 
 /** The problems of a video that a window has open; null when none has. */
 export const liveDiagnostics = ({ workspace, video }: { workspace: Workspace; video: string }) =>
