@@ -18,15 +18,15 @@ export const MEDIA_FILTER: FileFilter = {
 };
 
 /** Of what a page sent, the absolute paths of files that exist. */
-export const existingFiles = (paths: unknown): string[] =>
-  Array.isArray(paths)
-    ? paths.filter(
-        (file): file is string =>
-          typeof file === "string" &&
-          path.isAbsolute(file) &&
-          !!fs.statSync(file, { throwIfNoEntry: false })?.isFile(),
-      )
-    : [];
+export const existingFiles = (paths: unknown): string[] => (Array.isArray(paths) ? paths.filter(isFile) : []);
+
+function isFile(file: unknown): file is string {
+  try {
+    return typeof file === "string" && path.isAbsolute(file) && fs.statSync(file).isFile();
+  } catch {
+    return false; // also where nobody may look
+  }
+}
 
 /** A component's path as the workspace has it; one that leads elsewhere is refused. */
 const componentIn = ({ root }: Workspace, component: string): string =>
