@@ -1,5 +1,5 @@
-import { toast } from "sonner";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toast } from "../kit/index.ts";
 import {
   getActivity,
   requestAssistantMessage,
