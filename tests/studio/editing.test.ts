@@ -30,6 +30,7 @@ test("edits, undo and another program's changes end up on screen and on the disk
   await video.open(page);
   const clips = () => video.manifest.tracks.flatMap((track) => track.clips.map(({ id }) => id));
 
+  await page.getByRole("button", { name: "Loop off" }).click(); // Else it may have ended before it is paused.
   const picture = (await page.locator("iframe[title=Stage]").boundingBox())!;
   await page.mouse.click(picture.x + picture.width / 2, picture.y + picture.height / 2);
   await page.keyboard.press("Space");

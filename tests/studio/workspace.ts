@@ -45,10 +45,13 @@ export class StudioVideo {
     return this.manifest.tracks.flatMap(({ clips }) => clips.map(({ title }) => title));
   }
 
-  /** Resolves once the video can be played. */
+  /** Resolves once the video can be played: until its picture is there, the stage hears no command. */
   async open(page: Page): Promise<void> {
+    const before = await page.$("iframe[title=Stage]");
     await page.evaluate((folder) => window.api.workspace.open(folder), this.root);
+    await before?.waitForElementState("hidden");
     await page.getByRole("button", { name: "Play" }).waitFor();
+    await page.getByText(/^(Preparing|Updating) preview…$/).waitFor({ state: "detached" });
   }
 }
 
