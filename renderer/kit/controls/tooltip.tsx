@@ -22,11 +22,10 @@ export interface TooltipProps {
 export function Tooltip({ content, side = "top", align, held, stays, mono, children }: TooltipProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
-  const empty = content === undefined || content === null || content === "";
   // A menu that closes gives the focus back to its button, which is no reason to explain the button again.
   const change = (wanted: boolean) => setOpen(wanted && trigger.current!.matches(":hover, :focus-visible"));
   return (
-    <Control.Root open={open && !held && !empty} onOpenChange={change}>
+    <Control.Root open={open && !held && !!content} onOpenChange={change}>
       <Control.Trigger
         asChild
         ref={trigger}
