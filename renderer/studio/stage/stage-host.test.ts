@@ -70,6 +70,21 @@ test("a stage is told nothing before it is ready, then everything, then what cha
   expect(stage.heard.splice(0)).toEqual([{ type: "setLoop", loop: false }]);
 });
 
+test("the playhead follows the person, however far the stage is behind", async () => {
+  const stage = new Stage();
+  host.connect(stage.frame);
+  const at = (frame: number) => ({ type: "frame", frame, playing: true, durationInFrames: 90 }) as const;
+  const frames: number[] = [];
+  await stage.say({ type: "ready" }, at(0));
+  host.playback.subscribe(() => frames.push(host.playback.state.frame));
+  host.playback.seek(10);
+  host.playback.seek(20);
+  await stage.say(at(1), at(10), at(20), at(21));
+  host.playback.seek(500);
+  await stage.say(at(22), at(89), at(0));
+  expect(frames).toEqual([10, 20, 21, 500, 89, 0]);
+});
+
 test("a stage that falls silent is stopped within three seconds, and started without what changed last", async () => {
   const stage = new Stage();
   host.connect(stage.frame);

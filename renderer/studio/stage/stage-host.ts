@@ -138,6 +138,7 @@ export class StageHost extends Store<StageState> {
   #load(): void {
     if (!this.#content) return;
     this.#isReady = true;
+    this.playback.restart();
     const { snapshot, manifest, view, muted, loop, dark } = this.#content;
     const { componentMap, modules, assetBase, assetVersion, backgrounds } = snapshot;
     this.send({
