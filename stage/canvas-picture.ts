@@ -36,6 +36,7 @@ export function standInCanvas(inside: boolean): boolean {
     picture.replaceWith(canvas);
     canvas.append(picture);
     hasChanged = true;
+    pixels = new Int32Array();
   } else if (!inside && canvas) {
     canvas.replaceWith(picture);
     canvas = undefined;
@@ -71,9 +72,35 @@ export async function canvasPicture(quality: number, rows: number): Promise<Canv
     context.drawElementImage(picture, 0, 0);
     context.restore();
   }
+  if (!(await pixelsChanged(target))) return { state: "same" };
   const jpeg = await new Promise<Blob | null>((resolve) => target.toBlob(resolve, "image/jpeg", quality));
   if (!jpeg) throw new Error("The picture is too large for a canvas.");
   return { state: "new", jpeg: (await jpeg.bytes()).toBase64() };
+}
+
+/** The pixels of the picture that was handed out last, and room for the next. */
+let pixels = new Int32Array();
+let nextPixels = new Int32Array();
+
+/** A motion that fades out goes on long after anybody can see it. Looking is quicker than encoding. */
+async function pixelsChanged(canvas: HTMLCanvasElement): Promise<boolean> {
+  const picture = new VideoFrame(canvas, { timestamp: 0 });
+  try {
+    const size = picture.allocationSize() / 4;
+    if (nextPixels.length !== size) nextPixels = new Int32Array(size);
+    await picture.copyTo(nextPixels);
+  } finally {
+    picture.close();
+  }
+  if (isEqual(pixels, nextPixels)) return false;
+  [pixels, nextPixels] = [nextPixels, pixels];
+  return true;
+}
+
+function isEqual(one: Int32Array, other: Int32Array): boolean {
+  if (one.length !== other.length) return false;
+  for (let index = 0; index < one.length; index++) if (one[index] !== other[index]) return false;
+  return true;
 }
 
 const canvases = document.getElementsByTagName("canvas");

@@ -106,7 +106,24 @@ async function makeVideo(site: RenderSite): Promise<void> {
     "mandelbrot=s=2880x1800:start_scale=0.003:start_x=-0.7436438870:start_y=0.1318259042:maxiter=1000";
   const soft = ["-frames:v", "1", "-vf", "gblur=sigma=2,eq=saturation=0.6", "-q:v", "3"];
   await runFfmpeg({ args: ["-f", "lavfi", "-i", view, ...soft, photo] });
-  const handheld = "crop=1920:1080:x='480+200*sin(t/4)':y='360+150*cos(t/5)',format=yuv420p";
-  const camera = ["-loop", "1", "-framerate", "30", "-t", "20", "-i", photo, "-vf", handheld];
+  // Somebody who moves in front of a wall.
+  const scene = [
+    "[0]split[wall][person]",
+    "[wall]scale=1920:1080,gblur=sigma=12[room]",
+    "[person]crop=700:900:300:400[speaker]",
+    "[room][speaker]overlay=x='600+40*sin(t*1.3)':y='180+15*sin(t*2.1)',format=yuv420p",
+  ];
+  const camera = [
+    "-loop",
+    "1",
+    "-framerate",
+    "30",
+    "-t",
+    "15",
+    "-i",
+    photo,
+    "-filter_complex",
+    scene.join(";"),
+  ];
   await runFfmpeg({ args: [...camera, "-preset", "veryfast", site.file("assets/video/footage.mp4")] });
 }
