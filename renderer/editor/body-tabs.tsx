@@ -142,7 +142,11 @@ function TabButton({ id, active, lock, current, onSelect, children }: TabButtonP
         aria-controls="editor-body"
         aria-disabled={lock !== null || undefined}
         tabIndex={active ? 0 : -1}
-        onClick={lock === null ? onSelect : undefined}
+        onClick={({ detail, currentTarget }) => {
+          // After a click the keys mean the view: an arrow moves the playhead, not on to the next tab.
+          if (detail > 0) currentTarget.blur();
+          if (lock === null) onSelect();
+        }}
         className={classes(
           "relative flex shrink-0 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors -outline-offset-4!",
           active
