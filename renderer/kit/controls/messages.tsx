@@ -44,8 +44,10 @@ export const Banner = ({ tone = "neutral", icon, actions, children }: BannerProp
     role={tone === "danger" ? "alert" : "status"}
     className={classes("flex items-center gap-2.5 rounded-md px-3 py-2 text-sm", TONES[tone])}
   >
-    {icon && <span className="shrink-0 self-start pt-px [&_svg]:size-4">{icon}</span>}
-    <div className="min-w-0 flex-1 select-text">{children}</div>
+    <div className="flex min-w-0 flex-1 gap-2.5">
+      {icon && <span className="shrink-0 pt-px [&_svg]:size-4">{icon}</span>}
+      <div className="min-w-0 select-text">{children}</div>
+    </div>
     {actions && <div className="flex shrink-0 gap-1.5">{actions}</div>}
   </div>
 );
