@@ -8,6 +8,8 @@ import { serviceFetch } from "../../service/index.ts";
 import { isUpdate } from "./versions.ts";
 
 const CHECK_TIMEOUT_MS = 30_000;
+/** A download may take hours, but not stand still for so long. */
+const STANDSTILL_MS = 60_000;
 
 /** What the service publishes for one kind of system, as latest-<platform>-<architecture>.json. */
 const feedSchema = z.object({
@@ -43,12 +45,13 @@ export async function downloadUpdateFile(
   target: string,
   onProgress: (percent: number) => void,
 ): Promise<void> {
-  const response = await serviceFetch(`${feedUrl}/${encodeURIComponent(name)}`);
-  if (!response.ok || !response.body) throw new Error(`The download answered ${response.status}.`);
+  const standstill = new AbortController();
+  const timer = setTimeout(() => standstill.abort(), STANDSTILL_MS);
   const hash = createHash("sha512");
   let received = 0;
   async function* measured(chunks: AsyncIterable<Uint8Array>) {
     for await (const chunk of chunks) {
+      timer.refresh();
       received += chunk.length;
       if (received > size) break;
       hash.update(chunk);
@@ -57,6 +60,9 @@ export async function downloadUpdateFile(
     }
   }
   try {
+    const { signal } = standstill;
+    const response = await serviceFetch(`${feedUrl}/${encodeURIComponent(name)}`, { signal });
+    if (!response.ok || !response.body) throw new Error(`The download answered ${response.status}.`);
     await mkdir(path.dirname(target), { recursive: true });
     await pipeline(response.body, measured, createWriteStream(target));
     if (received !== size || hash.digest("base64") !== sha512)
@@ -64,5 +70,7 @@ export async function downloadUpdateFile(
   } catch (error) {
     await rm(target, { force: true });
     throw error;
+  } finally {
+    clearTimeout(timer);
   }
 }

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { cut, failure, startLocalService } from "../../../../local-service/index.ts";
+import { cut, failure, silence, startLocalService, unfinished } from "../../../../local-service/index.ts";
 import type { MenuItem } from "../../../platform/contract.ts";
 import type { UpdateStatus } from "../../../shared/updates.ts";
 import { openService } from "../../service/index.ts";
@@ -137,6 +137,17 @@ describe.runIf(process.platform === "linux")("on a system that updates itself", 
     await quit();
     expect(fs.readFileSync(at("Ostrel.AppImage"))).toEqual(nextApp());
     expect(fs.existsSync(at("started"))).toBe(false);
+  });
+
+  test.each([silence, unfinished])("a download that stands still ends by itself", async (answer) => {
+    service.publish({ version: "2.0.0", file: nextApp() });
+    await checkForUpdates();
+    service.script("GET /downloads/*", answer);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const ended = downloadUpdate();
+    await vi.waitFor(() => expect(service.requests).toHaveLength(2));
+    vi.advanceTimersByTime(60_000);
+    expect(await ended).toMatchObject({ state: "error", errorDuring: "download" });
   });
 
   test.each(["1.2.0", "1.1.9", "0.9.0", "2.0.0-beta.1", "1.2.0+5"])(
