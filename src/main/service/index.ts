@@ -1,4 +1,5 @@
 import { openAccount } from "./account.ts";
+import { defaultServiceUrl } from "./address.ts";
 import { setDesktop, type ServiceDesktop } from "./desktop.ts";
 import { reportTerms } from "./terms.ts";
 
@@ -32,8 +33,8 @@ export { openPublicPage, openWebPage } from "./web-pages.ts";
  * Comes before anything else here. Resolves once the stored sign-in was read, which may wait for the person to
  * unlock the system's key store; what needs no account needn't wait for it.
  */
-export async function openService(desktop: ServiceDesktop): Promise<void> {
+export function openService(desktop: ServiceDesktop): Promise<void> {
   setDesktop(desktop);
-  await openAccount();
-  void reportTerms();
+  defaultServiceUrl(); // With a wrong one in the environment nothing would work, so the app doesn't start.
+  return openAccount().then(() => void reportTerms());
 }
