@@ -37,7 +37,7 @@ export function Transport({ editor, children, ...props }: TransportProps) {
   const { canUndo, canRedo } = useStore(editor);
   const { snap, loop, muted } = props;
   return (
-    <div className="flex h-10 shrink-0 items-center gap-0.5 overflow-hidden border-b border-line px-3">
+    <div className="@container flex h-10 shrink-0 items-center gap-0.5 overflow-hidden border-b border-line px-3">
       <PlaybackControls {...props} />
       <Divider />
       <IconButton size="sm" label="Undo" icon={<Undo2 />} disabled={!canUndo} onClick={editor.undo} />
@@ -98,9 +98,11 @@ function PlaybackControls({ playback, lastFrame, durationInFrames, fps }: Playba
       <span className={classes(monoClass, "ml-3 text-xs whitespace-nowrap select-text")}>
         {timecode(frame)}
         <span className="text-muted">
-          {" / "}
-          {timecode(durationInFrames)}
-          <span className="ml-3 inline-block min-w-10">f{frame}</span>
+          <span className="hidden @min-[600px]:inline">
+            {" / "}
+            {timecode(durationInFrames)}
+          </span>
+          <span className="ml-3 hidden min-w-10 @min-[660px]:inline-block">f{frame}</span>
         </span>
       </span>
     </>
