@@ -71,7 +71,7 @@ export function PreviewPlayer({ viewport, overlay, note, className, ...transport
         {viewport}
         {overlay}
       </div>
-      <div className="flex h-12 shrink-0 items-center gap-2 border-t border-line px-3">
+      <div className="@container flex h-12 shrink-0 items-center gap-2 border-t border-line px-3">
         {state.duration === null ? (
           <span className="flex-1 text-xs text-muted">Still image</span>
         ) : (
@@ -79,7 +79,7 @@ export function PreviewPlayer({ viewport, overlay, note, className, ...transport
         )}
         {note && (
           <Tooltip content={note}>
-            <span className="max-w-55 truncate text-xs text-muted">{note}</span>
+            <span className="hidden max-w-55 truncate text-xs text-muted @min-[440px]:block">{note}</span>
           </Tooltip>
         )}
       </div>
@@ -109,7 +109,8 @@ function Transport({
     <>
       <PlayButton playing={state.playing} onClick={onTogglePlay} disabled={disabled} />
       <span className={classes("text-2xs whitespace-nowrap", monoClass)}>
-        {formatClock(state.time)} <span className="text-muted">/ {formatClock(duration)}</span>
+        {formatClock(state.time)}
+        <span className="hidden text-muted @min-[340px]:inline"> / {formatClock(duration)}</span>
       </span>
       <Scrubber
         time={state.time}
