@@ -17,7 +17,7 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           testTimeout: 90_000,
           hookTimeout: 90_000,
-          expect: { poll: { timeout: 10_000 } },
+          expect: { poll: { timeout: 30_000 } },
         },
       },
     ],

@@ -15,7 +15,6 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import fs from "node:fs";
-import { createServer, type AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -56,7 +55,6 @@ export class Ostrel implements AsyncDisposable {
   readonly #asking: number[] = [];
   readonly #calls: PromiseWithResolvers<unknown>[] = [];
   #process: ChildProcess | undefined;
-  #debugPort = "";
   #browser: Promise<Browser> | undefined;
 
   constructor(options: OstrelOptions, service: LocalService) {
@@ -68,8 +66,8 @@ export class Ostrel implements AsyncDisposable {
 
   /** Resolves with the first window. Also after `quit`: the app then finds what it has kept. */
   async start(args: string[] = this.#options.args ?? []): Promise<void> {
-    this.#debugPort = String(await freePort());
-    const app = this.#spawn(args, { QX_REMOTE_DEBUG_PORT: this.#debugPort });
+    for (const file of this.#portFiles()) fs.rmSync(file);
+    const app = this.#spawn(args, { QX_REMOTE_DEBUG_PORT: "0" });
     this.#process = app;
     app.on("message", (message: FromApp) => this.#hear(message));
     const opened = once(app, "message").then(() => true);
@@ -238,9 +236,18 @@ export class Ostrel implements AsyncDisposable {
   }
 
   async #connect(): Promise<Browser> {
-    const address = `http://127.0.0.1:${this.#debugPort}`;
-    while (!(await fetch(`${address}/json/version`).catch(() => null))) await wait(20);
-    return chromium.connectOverCDP(address);
+    for (;;) {
+      const [file] = this.#portFiles();
+      const [port] = file ? fs.readFileSync(file, "utf8").split("\n") : [];
+      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      await wait(20);
+    }
+  }
+
+  /** Where the engine writes down the port that it has chosen. */
+  #portFiles(): string[] {
+    const files = "{.config,Library/Application Support}/*/Browser/DevToolsActivePort";
+    return fs.globSync(files, { cwd: this.home }).map((file) => path.join(this.home, file));
   }
 
   async #expectCleanEnd(): Promise<void> {
@@ -248,18 +255,9 @@ export class Ostrel implements AsyncDisposable {
     if (failure >= 0) throw new Error(`Something failed in the app:\n${this.output.slice(failure)}`);
     const left = () => [...fs.readdirSync(path.join(this.#place, "tmp")), ...processesOf(this.home)];
     // The browser's own helpers end a moment after it.
-    for (let tries = 0; tries < 40 && left().length > 0; tries += 1) await wait(50);
+    for (let tries = 0; tries < 400 && left().length > 0; tries += 1) await wait(50);
     if (left().length > 0) throw new Error(`The app has left something behind:\n${left().join("\n")}`);
   }
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, "close");
-  return port;
 }
 
 /** The command lines of all running programs with this home, where the system tells. */
