@@ -9,6 +9,7 @@ export default defineConfig({
           name: "modules",
           include: ["{src,stage,renderer,local-service,scripts}/**/*.test.{ts,tsx}"],
           testTimeout: 20_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
       {

@@ -26,7 +26,7 @@ async function startExport(
     await window.api.render.start("demo", "16x9");
   }, folder);
   const heard = () => page.evaluate(() => JSON.stringify(window.heard));
-  await expect.poll(heard, { timeout: 30_000 }).toContain('"Frame 5 of');
+  await expect.poll(heard).toContain('"Frame 5 of');
   return { page, file };
 }
 

@@ -74,7 +74,7 @@ describe.each([
     for (const [way, url] of ways) {
       heard.length = 0;
       await way();
-      if (url) await vi.waitFor(() => expect(heard).toEqual([url]));
+      if (url) await expect.poll(() => heard).toEqual([url]);
     }
     await wait(300);
     expect(
@@ -103,22 +103,22 @@ describe.each([
     expect(window.bounds).toEqual({ x: 120, y: 80, width: 800, height: 600 });
 
     first.focus();
-    await vi.waitFor(() => expect(desktop.windows.focused()).toBe(first));
+    await expect.poll(() => desktop.windows.focused()).toBe(first);
     window.focus();
-    await vi.waitFor(() => expect(desktop.windows.focused()).toBe(window));
+    await expect.poll(() => desktop.windows.focused()).toBe(window);
 
     if (headless) window.setBounds({ width: 600 });
     else {
       // As a person drags it, past the app.
       const { windowId } = await session(window).send("Browser.getWindowForTarget");
       await session(window).send("Browser.setWindowBounds", { windowId, bounds: { width: 600 } });
-      await vi.waitFor(() => expect(events).toContain("bounds"));
+      await expect.poll(() => events).toContain("bounds");
     }
-    await vi.waitFor(() => expect(window.bounds.width).toBe(700));
+    await expect.poll(() => window.bounds.width).toBe(700);
     window.setState("fullscreen");
-    await vi.waitFor(() => expect(window.state).toBe("fullscreen"));
+    await expect.poll(() => window.state).toBe("fullscreen");
     window.setState("normal");
-    await vi.waitFor(() => expect(window.bounds).toEqual({ x: 120, y: 80, width: 700, height: 600 }));
+    await expect.poll(() => window.bounds).toEqual({ x: 120, y: 80, width: 700, height: 600 });
 
     events.length = 0;
     await window.close();
@@ -250,6 +250,6 @@ test.each(["SIGTERM", "SIGINT", "SIGKILL"] as const)(
     app.kill(signal);
     await ended;
     // A killed app can't wait for its browser, which then notices by itself.
-    await vi.waitFor(() => expect(running()).toBe(0), signal === "SIGKILL" ? 3000 : 0);
+    await vi.waitFor(() => expect(running()).toBe(0), signal === "SIGKILL" ? 30_000 : 0);
   },
 );

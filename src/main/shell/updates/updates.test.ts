@@ -108,7 +108,7 @@ describe.runIf(process.platform === "linux")("on a system that updates itself", 
     expect(fs.readFileSync(at("Ostrel.AppImage"), "utf8")).toBe("old");
 
     quitAndInstall();
-    await vi.waitFor(() => expect(fs.existsSync(at("started"))).toBe(true));
+    await expect.poll(() => fs.existsSync(at("started"))).toBe(true);
     expect(fs.readFileSync(at("Ostrel.AppImage"))).toEqual(nextApp());
     expect(fs.readdirSync(folder).filter((name) => name.endsWith(".update"))).toEqual([]);
   });
@@ -145,7 +145,7 @@ describe.runIf(process.platform === "linux")("on a system that updates itself", 
     service.script("GET /downloads/*", answer);
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const ended = downloadUpdate();
-    await vi.waitFor(() => expect(service.requests).toHaveLength(2));
+    await expect.poll(() => service.requests).toHaveLength(2);
     vi.advanceTimersByTime(60_000);
     expect(await ended).toMatchObject({ state: "error", errorDuring: "download" });
   });
@@ -211,13 +211,12 @@ describe.runIf(process.platform === "linux")("on a system that updates itself", 
 
   test("the menu leads from the check to the download", async () => {
     const choose = ({ choose }: MenuItem) => choose!();
-    const until = (state: UpdateStatus["state"]) =>
-      vi.waitFor(() => expect(updateStatus().state).toBe(state));
+    const until = (state: UpdateStatus["state"]) => expect.poll(() => updateStatus().state).toBe(state);
     service.publish({ version: "2.0.0", file: nextApp(), releaseNotes: "New." });
     service.script("GET /downloads/*", failure(500));
     choices = [0, 1, 0]; // Try again; later; download.
     choose(updateMenuItem());
-    await vi.waitFor(() => expect(updateStatus().dismissed).toBe(true));
+    await expect.poll(() => updateStatus().dismissed).toBe(true);
     expect(updateMenuItem().label).toBe("Download Update (2.0.0)…");
     choose(updateMenuItem());
     await until("downloaded");
