@@ -1,9 +1,9 @@
 import { createContext, use, type ReactNode } from "react";
-import { api } from "../../api.ts";
+import { useFileSource } from "../../file-source.ts";
 import { Dialog } from "../controls/dialog.tsx";
 import { Centered } from "../controls/spinner.tsx";
 import { monoClass } from "../fields/look.ts";
-import { MediaPreview } from "./media-preview.tsx";
+import { MediaPreview, type MediaPreviewProps } from "./media-preview.tsx";
 import type { PreviewKind } from "./preview-kind.ts";
 
 export interface PreviewRequest {
@@ -36,12 +36,7 @@ export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
             {preview.kind === "component" ? (
               (playComponent?.(preview.path) ?? <Centered>Components can't be played here yet.</Centered>)
             ) : (
-              <MediaPreview
-                src={preview.url ?? api.files.mediaUrl(preview.path)}
-                kind={preview.kind}
-                title={preview.title}
-                autoPlay={preview.kind !== "image"}
-              />
+              <FilePreview {...preview} kind={preview.kind} />
             )}
           </div>
           <p className={`${monoClass} py-3 text-2xs break-all text-muted select-text`}>{preview.path}</p>
@@ -49,4 +44,9 @@ export function PreviewDialog({ preview, onClose }: PreviewDialogProps) {
       )}
     </Dialog>
   );
+}
+
+function FilePreview({ path, url, title, kind }: PreviewRequest & Pick<MediaPreviewProps, "kind">) {
+  const source = useFileSource(path);
+  return <MediaPreview src={url ?? source} kind={kind} title={title} autoPlay={kind !== "image"} />;
 }

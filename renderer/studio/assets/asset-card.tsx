@@ -1,10 +1,9 @@
 import { File, Film, Music } from "lucide-react";
 import type { KeyboardEvent } from "react";
-import { loadable } from "../../../src/shared/addresses.ts";
 import { formatBytes } from "../../../src/shared/attachments.ts";
 import type { AssetEntry } from "../../../src/shared/workspace.ts";
-import { api } from "../../api.ts";
 import { referenceDragProps } from "../../assistant/index.ts";
+import { useFileSource } from "../../file-source.ts";
 import { classes, previewKindFor, Tooltip, type PreviewRequest } from "../../kit/index.ts";
 
 const ICONS = { audio: Music, video: Film, other: File };
@@ -17,6 +16,7 @@ interface AssetCardProps {
 /** A file of the library; it can be dragged into the chat. */
 export function AssetCard({ asset, onPreview }: AssetCardProps) {
   const { path, name, size, assetKind } = asset;
+  const source = useFileSource(path);
   const kind = previewKindFor(path);
   const preview = () => kind && onPreview({ title: name, path, kind });
   const Icon = assetKind === "image" ? null : ICONS[assetKind];
@@ -42,7 +42,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
             <Icon size={26} strokeWidth={1.5} />
           ) : (
             <img
-              src={loadable(api.files.mediaUrl(path))}
+              src={source}
               alt=""
               loading="lazy"
               draggable={false}

@@ -45,3 +45,21 @@ test("the library takes dropped media, one after another, and says what it can't
   await page.getByRole("button", { name: "Video", exact: true }).click();
   await page.getByText("No assets yet").waitFor();
 });
+
+test("a picture that was replaced under its name is shown anew", async () => {
+  const path = "assets/logo.svg";
+  const draw = (width: number) =>
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="10"/>`);
+  const files = { [path]: draw(10) };
+  const page = await openPage({
+    answers: workspaceAnswers({ "files:assets": () => [asset("logo.svg", "image")] }),
+    files,
+  });
+  await page.getByRole("tab", { name: "Assets" }).click();
+  const picture = page.getByRole("button", { name: "logo.svg" }).locator("img");
+  const width = () => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth);
+  await expect.poll(width).toBe(10);
+  files[path] = draw(20);
+  await page.bridge.push("workspace:changed", { paths: [path], source: "outside" });
+  await expect.poll(width).toBe(20);
+});

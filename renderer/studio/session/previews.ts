@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { NodePreview } from "../../../src/shared/studio.ts";
 import { api } from "../../api.ts";
+import { fileSource } from "../../file-source.ts";
 import { loadFilePeaks, type FilePeaks } from "../../kit/index.ts";
 
 /** Previews are dear to make, so they are asked for when nothing has changed for so long. Milliseconds. */
@@ -56,14 +57,15 @@ export function useNodePreviews({ slug, formatId, clipIds, revision, paused }: W
 /** The waveforms of all that the previews play, by workspace path. */
 export function usePeaks(previews: Previews): ReadonlyMap<string, FilePeaks> {
   const [peaks, setPeaks] = useState<ReadonlyMap<string, FilePeaks>>(new Map());
-  const sources = new Set(previews.values().flatMap(({ audio }) => audio.map(({ src }) => src)));
-  const wanted = JSON.stringify([...sources].sort());
+  const paths = new Set(previews.values().flatMap(({ audio }) => audio.map(({ src }) => src)));
+  // A sound that has changed since has another source; its clips come with another preview then.
+  const wanted = JSON.stringify([...paths].sort().map((path) => [path, fileSource(path)]));
   useEffect(() => {
     let isCurrent = true;
-    for (const source of JSON.parse(wanted) as string[]) {
-      void loadFilePeaks(api.files.mediaUrl(source)).then((found) => {
+    for (const [path, source] of JSON.parse(wanted) as [string, string][]) {
+      void loadFilePeaks(source).then((found) => {
         if (!found || !isCurrent) return;
-        setPeaks((known) => (known.has(source) ? known : new Map(known).set(source, found)));
+        setPeaks((known) => (known.get(path) === found ? known : new Map(known).set(path, found)));
       });
     }
     return () => {

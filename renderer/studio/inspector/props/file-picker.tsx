@@ -1,14 +1,12 @@
 import { File, Film, Image, Import, Music, Search } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { loadable } from "../../../../src/shared/addresses.ts";
 import type { AssetEntry } from "../../../../src/shared/workspace.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
+import { fileSource, useFileSource } from "../../../file-source.ts";
 import { Button, classes, Dialog, Input, PlayButton, toast } from "../../../kit/index.ts";
 import { matches, type FileKind } from "./file-kinds.ts";
 
 export const FILE_KIND_ICON = { image: Image, video: Film, audio: Music, media: File };
-
-export const mediaSource = (path: string) => loadable(api.files.mediaUrl(path));
 
 const COPY: Record<FileKind, { title: string; empty: string }> = {
   image: { title: "Choose an image", empty: "No images in this project yet." },
@@ -187,13 +185,14 @@ function Option({
 
 function FileCard({ entry, ...option }: EntryProps) {
   const { path, name, assetKind } = entry;
+  const source = useFileSource(path);
   const Icon = assetKind === "audio" ? Music : Film;
   return (
     <Option {...option} className="overflow-hidden">
       <div className="relative grid aspect-video place-items-center overflow-hidden bg-sunken">
         {assetKind === "image" && (
           <img
-            src={mediaSource(path)}
+            src={source}
             alt=""
             loading="lazy"
             draggable={false}
@@ -202,7 +201,7 @@ function FileCard({ entry, ...option }: EntryProps) {
         )}
         {assetKind === "video" && (
           <video
-            src={`${mediaSource(path)}#t=0.5`}
+            src={`${source}#t=0.5`}
             muted
             preload="metadata"
             className="absolute inset-0 size-full object-cover"
@@ -230,7 +229,7 @@ function AudioRow({ entry, ...option }: EntryProps) {
 
   const toggle = () => {
     if (!player.current) {
-      player.current = new Audio(mediaSource(path));
+      player.current = new Audio(fileSource(path));
       player.current.onplay = () => setPlaying(true);
       player.current.onpause = () => setPlaying(false);
     }

@@ -10,8 +10,9 @@ import {
   ToggleField,
   Tooltip,
 } from "../../../kit/index.ts";
+import { useFileSource } from "../../../file-source.ts";
 import { fileName, type FileKind } from "./file-kinds.ts";
-import { FILE_KIND_ICON, FilePickerDialog, mediaSource } from "./file-picker.tsx";
+import { FILE_KIND_ICON, FilePickerDialog } from "./file-picker.tsx";
 import { isFileKind, type PropKind } from "./kinds.ts";
 
 export interface PropValueProps {
@@ -63,6 +64,7 @@ function FileValue({ label, value, kind, onChange }: ValueProps<string> & { kind
   const [picking, setPicking] = useState(false);
   /** The picture that couldn't be shown. */
   const [broken, setBroken] = useState<string>();
+  const source = useFileSource(value);
   const Icon = FILE_KIND_ICON[kind];
   return (
     <>
@@ -73,12 +75,12 @@ function FileValue({ label, value, kind, onChange }: ValueProps<string> & { kind
           onClick={() => setPicking(true)}
           className={classes(fieldClass, "flex items-center gap-1.5 pl-1 text-left [&_svg]:shrink-0")}
         >
-          {kind === "image" && value !== "" && broken !== value ? (
+          {kind === "image" && value !== "" && broken !== source ? (
             <img
-              src={mediaSource(value)}
+              src={source}
               alt=""
               draggable={false}
-              onError={() => setBroken(value)}
+              onError={() => setBroken(source)}
               className="kit-checks size-4 shrink-0 rounded-xs object-cover"
             />
           ) : (
