@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEFAULT_SETTINGS } from "../../shared/settings.ts";
 import { AppState } from "./app-state.ts";
 
@@ -106,6 +106,16 @@ test("recent lists keep the newest, each once, and know what is gone", async () 
   ]);
   expect(told).toBe(27);
   expect(await state.removeRecent("/gone/5")).toHaveLength(11);
+});
+
+test("without room on the disk a workspace still opens, and a setting says that it isn't kept", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  fs.mkdirSync(path.join(folder, "app-state.json.tmp"));
+  const state = start();
+  state.touchRecent("/a", "A");
+  expect(await state.listRecent()).toMatchObject([{ root: "/a" }]);
+  expect(() => state.updateSettings({ theme: "dark" })).toThrow("EISDIR");
+  log.mockRestore();
 });
 
 test("a deleted or unknown preset is no default", () => {

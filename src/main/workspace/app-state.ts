@@ -233,8 +233,13 @@ export class AppState {
     return path.join(this.folder, FILE);
   }
 
+  /** On a full disk a list stays in memory only. What was opened or exported doesn't fail for that. */
   private changeList(changed: Partial<Pick<AppStateRecord, "recent" | "exports">>): void {
-    this.change(changed);
+    try {
+      this.change(changed);
+    } catch (error) {
+      console.error("[settings] the recent files can't be noted down", error);
+    }
     for (const listener of this.recentListeners) listener();
   }
 
