@@ -13,12 +13,31 @@ export interface AppPart {
   start?(shell: Shell): void | Promise<void>;
   /** A workspace was opened in a window. */
   workspaceOpened?(workspace: Workspace): void | Promise<void>;
-  /** Called once for each opened workspace. The answer tells which changed paths other programs have written. */
+  /** Called once for each opened workspace. What it answers tells which changed paths other programs have written. */
   trackEdits?(workspace: Workspace): (paths: string[]) => string[];
   /** The last window that had the workspace open has left it. */
   workspaceLeft?(root: string): void | Promise<void>;
   /** All parts together have a few seconds. */
   quit?(): void | Promise<void>;
+}
+
+/** Tells which changed paths of a workspace other programs have written, by all that the parts know. */
+export function trackEdits(parts: readonly AppPart[], workspace: Workspace): (paths: string[]) => string[] {
+  const trackers = parts.map((part) => ({
+    part,
+    outsideEdits: attempt(part, () => part.trackEdits?.(workspace)),
+  }));
+  return (paths) =>
+    trackers.flatMap(({ part, outsideEdits }) => attempt(part, () => outsideEdits?.(paths)) ?? []);
+}
+
+function attempt<Result>({ name }: AppPart, work: () => Result): Result | undefined {
+  try {
+    return work();
+  } catch (error) {
+    console.error(`[${name}]`, error);
+    return undefined;
+  }
 }
 
 type Moment = "start" | "workspaceOpened" | "workspaceLeft" | "quit";

@@ -9,7 +9,7 @@ import { disposeComponentPreviews } from "../studio/previews/index.ts";
 import { appState, realPath, Workspace } from "../workspace/index.ts";
 import { send } from "./events.ts";
 import type { NarrationWindows } from "./narration-windows.ts";
-import { tellParts, type AppPart } from "./parts.ts";
+import { tellParts, trackEdits, type AppPart } from "./parts.ts";
 import type { AppWindows } from "./windows.ts";
 
 /** How long a page may take to save what it holds back. */
@@ -169,10 +169,10 @@ export class OpenWorkspaces {
   }
 
   #watch(window: AppWindow, workspace: Workspace): void {
-    const trackers = this.#parts.flatMap((part) => part.trackEdits?.(workspace) ?? []);
+    const outsideEdits = trackEdits(this.#parts, workspace);
     workspace.watch((paths) => {
-      const isOutside = trackers.map((outsideEdits) => outsideEdits(paths)).some((edits) => edits.length > 0);
-      send(window, "workspace:changed", { paths, source: isOutside ? "outside" : "watcher" });
+      const source = outsideEdits(paths).length > 0 ? "outside" : "watcher";
+      send(window, "workspace:changed", { paths, source });
       studioSessionForWindow(window.id)?.onFilesChanged(paths);
     });
   }
