@@ -1,3 +1,4 @@
+import path from "node:path";
 import { appState, resolveInside } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
@@ -8,12 +9,16 @@ export const workspaceRequests = ({ desktop, workspaces }: Shell): Handlers<Chan
   "workspace:removeRecent": (_request, root) => appState.removeRecent(root),
   "workspace:pickAndOpen": ({ window }) => workspaces.promptOpenWorkspace(window, { create: false }),
   "workspace:pickAndCreate": ({ window }) => workspaces.promptOpenWorkspace(window, { create: true }),
-  "workspace:open": ({ window }, root) => workspaces.openInWindow(window, root),
+  "workspace:open": ({ window }, root) => {
+    // Where the app was started from means nothing to a page, and is no workspace.
+    if (!path.isAbsolute(root)) throw new Error(`Folder not found: ${root}`);
+    return workspaces.openInWindow(window, root);
+  },
   "workspace:close": ({ window }) => workspaces.closeWorkspaceInWindow(window),
 
-  "workspace:reveal": async (request, path = "") => {
+  "workspace:reveal": async (request, rel = "") => {
     const { root } = workspaces.requireWorkspace(request);
-    await desktop.outside.reveal(resolveInside(root, path, { allowMeta: true }));
+    await desktop.outside.reveal(resolveInside(root, rel, { allowMeta: true }));
   },
 
   "workspace:setLastVideo": (request, slug) =>
