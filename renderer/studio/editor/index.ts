@@ -1,3 +1,3 @@
 /** The working copy of a video that the Video tab edits. */
-export { lastSaves, leaveEditor } from "./last-saves.ts";
+export { lastSaves, showEditor } from "./left-editors.ts";
 export { StudioEditor, type EditorState, type SaveState } from "./studio-editor.ts";

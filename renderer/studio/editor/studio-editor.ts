@@ -343,6 +343,16 @@ export class StudioEditor extends Store<EditorState> {
     this.#isAbandoned = true;
     this.#stopTimer();
   }
+
+  get isAbandoned(): boolean {
+    return this.#isAbandoned;
+  }
+
+  /** Takes over what another editor of the video couldn't save, as one undo step, unless the file has changed since. */
+  resume(left: StudioEditor): void {
+    left.abandon();
+    if (isSameWork(left.#disk, this.#disk)) this.#commit(left.#work);
+  }
 }
 
 const isSameWork = (left: VideoManifest, right: VideoManifest) =>

@@ -3,7 +3,7 @@ import { allClipPlacementsFromManifest, type Clip } from "../../../src/shared/sc
 import { trackKey } from "../../../src/shared/timeline/index.ts";
 import { api } from "../../api.ts";
 import { toast } from "../../kit/index.ts";
-import { leaveEditor, StudioEditor } from "../editor/index.ts";
+import { showEditor, StudioEditor } from "../editor/index.ts";
 import type { StudioSession } from "../session/index.ts";
 import { StageHost } from "../stage/index.ts";
 import { StudioFocus } from "./focus.ts";
@@ -59,11 +59,12 @@ export class StudioScreen {
     // An update may have come before anybody listened.
     const { manifest } = session.state.snapshot!;
     if (manifest) editor.diskChanged(manifest);
+    const leaveEditor = showEditor(editor, `${this.#workspaceId}/${session.slug}`);
     this.layout.load().catch(() => {});
     return () => {
       for (const stop of stops) stop();
       removeEventListener("pagehide", sendRest);
-      leaveEditor(editor);
+      leaveEditor();
     };
   }
 

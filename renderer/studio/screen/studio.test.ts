@@ -45,10 +45,17 @@ test("an edit that can't be saved is told, and kept when the tab is left", async
   await page.getByRole("tooltip", { name: "The disk is full. Make some room." }).waitFor();
 
   await page.getByRole("tab", { name: "Assets" }).click();
-  await page.getByText("Your last edits of the video aren't saved").waitFor();
+  const notice = page.getByText("Your last edits of the video aren't saved");
+  await notice.waitFor();
+  await page.getByRole("tab", { name: "Video" }).click();
+  await page.getByText("Not saved").waitFor();
+  await notice.waitFor({ state: "detached" });
+
+  await page.getByRole("tab", { name: "Assets" }).click();
+  await notice.waitFor();
   result = { ok: true };
   await page.getByRole("button", { name: "Try again" }).click();
-  await expect.poll(() => page.bridge.requests("studio:save").length).toBe(3);
+  await expect.poll(() => page.bridge.requests("studio:save").length).toBe(5);
   const [slug, { timeline }] = page.bridge.requests("studio:save").at(-1)!;
   expect([slug, timeline!.tracks[0]!.clips.map(({ id }) => id)]).toEqual(["trip", ["one", "two", "two-2"]]);
 });
