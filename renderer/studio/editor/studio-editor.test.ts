@@ -231,6 +231,22 @@ test("nothing that was ever in the file is lost when others write it too", async
   }
 }, 60_000);
 
+test("edits are saved when they pause, and also while they don't", async () => {
+  const { editor, clock, saves } = new Video();
+  const type = async (n: number, milliseconds: number) => {
+    editor.setProps("a", () => ({ n }));
+    await clock.pass(milliseconds);
+  };
+  await type(1, 499);
+  await type(2, 499);
+  expect(saves).toEqual([]);
+  await type(3, 499);
+  await type(4, 499);
+  expect(saves.map(({ overrides }) => overrides?.a)).toEqual([{ n: 3 }]);
+  await type(5, 501);
+  expect(saves.map(({ overrides }) => overrides?.a)).toEqual([{ n: 3 }, { n: 5 }]);
+});
+
 test("edits that follow each other closely are undone together", async () => {
   const { editor, clock } = new Video();
   const type = async (n: number, milliseconds: number) => {

@@ -32,6 +32,8 @@ import {
 
 /** How long nothing must have been edited before it is saved. Milliseconds. */
 const AUTOSAVE_MS = 500;
+/** Without a pause, edits are saved after so long: more isn't lost when the computer fails. Milliseconds. */
+const LONGEST_WAIT_MS = 1000;
 
 export type SaveState = "saved" | "dirty" | "saving" | "error";
 
@@ -84,6 +86,8 @@ export class StudioEditor extends Store<EditorState> {
   #reported: VideoManifest | null = null;
   #saveError: string | null = null;
   #cancelTimer: (() => void) | null = null;
+  /** When the first of the edits was made that wait to be saved. */
+  #waitingSince: number | null = null;
   #heldUntil = 0;
   #isAbandoned = false;
 
@@ -261,6 +265,7 @@ export class StudioEditor extends Store<EditorState> {
     this.#stopTimer();
     while (this.#saving) await this.#saving.done;
     if (!this.#isDirty || this.#isAbandoned) return;
+    this.#waitingSince = null;
     const sent = this.#work;
     const done = this.#sendChanges(changesBetween(this.#disk, sent)).then(
       (result) => this.#saved(sent, result),
@@ -291,8 +296,12 @@ export class StudioEditor extends Store<EditorState> {
 
   #schedule(): void {
     this.#stopTimer();
+    if (!this.#isDirty) this.#waitingSince = null;
     if (!this.#isDirty || this.#isAbandoned) return;
-    const wait = Math.max(AUTOSAVE_MS, this.#heldUntil - this.#clock.now());
+    const now = this.#clock.now();
+    this.#waitingSince ??= now;
+    const saveAt = Math.min(now + AUTOSAVE_MS, this.#waitingSince + LONGEST_WAIT_MS);
+    const wait = Math.max(0, saveAt - now, this.#heldUntil - now);
     this.#cancelTimer = this.#clock.after(wait, () => void this.saveNow());
   }
 
