@@ -65,7 +65,7 @@ export function RowResizer({ label, height, min, max, defaultHeight, grows, onRe
         }}
         onPointerUp={stop}
         onLostPointerCapture={stop}
-        className="relative z-10 h-px shrink-0 cursor-row-resize touch-none bg-line transition-colors before:absolute before:inset-x-0 before:-top-1 before:h-2.25 hover:bg-accent-line active:bg-accent"
+        className="relative z-10 h-px shrink-0 cursor-row-resize touch-none bg-line transition-colors outline-offset-0! before:absolute before:inset-x-0 before:-top-1 before:h-2.25 hover:bg-accent-line focus-visible:z-30 focus-visible:bg-accent-ink active:bg-accent"
       />
     </Tooltip>
   );

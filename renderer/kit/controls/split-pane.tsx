@@ -100,8 +100,8 @@ export function SplitPane({
         onPointerCancel={stop}
         onLostPointerCapture={stop}
         className={classes(
-          "relative z-10 w-px shrink-0 cursor-col-resize touch-none transition-colors before:absolute before:inset-y-0 before:-left-1 before:w-2.25",
-          dragging ? "bg-accent" : "bg-line hover:bg-accent-line",
+          "relative z-10 w-px shrink-0 cursor-col-resize touch-none transition-colors outline-offset-0! before:absolute before:inset-y-0 before:-left-1 before:w-2.25 focus-visible:z-30",
+          dragging ? "bg-accent" : "bg-line hover:bg-accent-line focus-visible:bg-accent-ink",
         )}
       />
     ),
