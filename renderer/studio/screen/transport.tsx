@@ -95,7 +95,12 @@ function PlaybackControls({ playback, lastFrame, durationInFrames, fps }: Playba
         icon={<StepForward />}
         onClick={() => playback.seek(Math.min(lastFrame, frame + 1))}
       />
-      <span className={classes(monoClass, "ml-3 hidden text-xs whitespace-nowrap select-text @min-[550px]:inline")}>
+      <span
+        className={classes(
+          monoClass,
+          "ml-3 hidden text-xs whitespace-nowrap select-text @min-[550px]:inline",
+        )}
+      >
         {timecode(frame)}
         <span className="text-muted">
           <span className="hidden @min-[600px]:inline">
