@@ -9,6 +9,8 @@ import { frameTimes } from "./testing/frame-times.ts";
 const SMOOTH_MS = 10;
 /** Less than this is a frame in which the browser found nothing to do. */
 const IDLE_MS = 1;
+/** Of each gesture the best round counts: other programs only ever slow it down. */
+const ROUNDS = 3;
 
 /** An hour with 200 clips, on a large window: how long the page works for each display frame of a gesture. */
 export async function run(): Promise<void> {
@@ -36,17 +38,27 @@ export async function run(): Promise<void> {
     ["Playing", () => play(page)],
     ["Zooming out", () => zoom(page, 7)],
   ];
-  for (const [name, gesture] of gestures) {
-    const times = (await frameTimes(page, gesture)).filter((time) => time > IDLE_MS).sort((a, b) => a - b);
-    const smooth = times.filter((time) => time < SMOOTH_MS).length / times.length;
-    const at = (share: number) => times[Math.floor(times.length * share)]!.toFixed(1);
+  const best = new Map<string, number[]>();
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const [name, gesture] of gestures) {
+      const times = (await frameTimes(page, gesture)).filter((time) => time > IDLE_MS).sort((a, b) => a - b);
+      const before = best.get(name);
+      if (!before || share(times, 0.95) < share(before, 0.95)) best.set(name, times);
+    }
+  }
+  for (const [name, times] of best) {
+    const smooth = Math.floor((100 * times.filter((time) => time < SMOOTH_MS).length) / times.length);
+    const [half, most] = [share(times, 0.5), share(times, 0.95)].map((time) => `${time.toFixed(1)} ms`);
     console.log(
-      `${name}: ${(smooth * 100).toFixed(0)} of 100 frames under ${SMOOTH_MS} ms; half take ${at(0.5)} ms, 95 of 100 ${at(0.95)} ms`,
+      `${name}: ${smooth} of 100 frames under ${SMOOTH_MS} ms; half take ${half}, 95 of 100 ${most}`,
     );
   }
   await browser.close();
   site.close();
 }
+
+/** The time that so great a share of frames keeps to; the times are sorted. */
+const share = (times: number[], part: number) => times[Math.floor(times.length * part)]!;
 
 /** Turns the wheel over the lanes. */
 async function turn(page: Page, times: number, x: number, y: number) {
