@@ -286,6 +286,30 @@ test("what isn't edited here follows the file, under the edits", () => {
   expect(titles(editor.state.manifest)).toEqual(["a"]);
 });
 
+test("what others change wins, and edits of anything else stay", () => {
+  const { editor } = new Video();
+  const length = () => listAllClips(editor.state.manifest).find(({ id }) => id === "b")!.durationInFrames;
+  const edit = () => {
+    editor.setProps("a", () => ({ mine: 1 }));
+    editor.setProps("c", () => ({ mine: 2 }));
+    editor.setDuration("b", 10);
+  };
+  edit();
+  const [first, ...others] = VIDEO.tracks;
+  const theirs = [clip("a", { props: { theirs: 1 } }), first!.clips[1]!];
+  editor.diskChanged({ ...VIDEO, title: "Theirs", tracks: [{ ...first!, clips: theirs }, ...others] });
+  expect([propsOf(editor, "a"), propsOf(editor, "c"), length()]).toEqual([{ theirs: 1 }, { mine: 2 }, 10]);
+
+  editor.diskChanged(VIDEO);
+  edit();
+  editor.diskChanged({ ...VIDEO, tracks: [...VIDEO.tracks, { id: "new", clips: [clip("new")] }] });
+  expect([propsOf(editor, "a"), propsOf(editor, "c"), length()]).toEqual([{ mine: 1 }, { mine: 2 }, 30]);
+  expect(ids(editor.state.manifest)).toContain("new");
+  editor.undo();
+  expect(propsOf(editor, "a")).toEqual({});
+  expect(ids(editor.state.manifest)).toContain("new");
+});
+
 test("a copy has the latest props, and ids that are free in the whole video", () => {
   const video = new Video({ ...VIDEO, tracks: [...VIDEO.tracks, { id: "three", clips: [clip("c-2")] }] });
   video.focusStack = ["s"];

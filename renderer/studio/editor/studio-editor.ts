@@ -29,6 +29,7 @@ import {
   undoHistory,
   type EditHistory,
 } from "./history.ts";
+import { rebase } from "./rebase.ts";
 
 /** How long nothing must have been edited before it is saved. Milliseconds. */
 const AUTOSAVE_MS = 500;
@@ -65,8 +66,8 @@ type Edit = (level: VideoManifest) => VideoManifest;
  * assistant and other programs may change the same file.
  *
  * Only tracks are edited here; everything else of the manifest is as the file has it. Saves run one at a time. Each
- * says what it started from, so that it never overwrites what others have changed since: then the file wins, as it
- * does whenever it is reported with something that this editor hasn't put there.
+ * says what it started from, so that it never overwrites what others have changed since. What they have changed wins,
+ * also when it is reported before a save; edits of anything else stay.
  */
 export class StudioEditor extends Store<EditorState> {
   readonly #sendChanges: StudioEditorOptions["save"];
@@ -247,9 +248,13 @@ export class StudioEditor extends Store<EditorState> {
       if (areSettingsEqual(manifest, this.#disk)) return;
       this.#disk = { ...manifest, tracks: this.#disk.tracks };
     } else {
+      const { tracks } = rebase({ base: this.#disk, edited: this.#work, theirs: manifest });
       this.#disk = manifest;
       this.#saveError = null;
-      if (!isSameWork(manifest, this.#work)) this.#history = resetHistory(manifest.tracks);
+      if (!isSameWork(manifest, this.#work)) {
+        const state = resetHistory(manifest.tracks);
+        this.#history = commitHistory({ state, next: tracks, now: this.#clock.now() });
+      }
     }
     this.#work = { ...this.#disk, tracks: this.#history.present };
     this.#schedule();
