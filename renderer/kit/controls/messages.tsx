@@ -42,12 +42,15 @@ const TONES: Record<Tone, string> = {
 export const Banner = ({ tone = "neutral", icon, actions, children }: BannerProps) => (
   <div
     role={tone === "danger" ? "alert" : "status"}
-    className={classes("flex items-center gap-2.5 rounded-md px-3 py-2 text-sm", TONES[tone])}
+    className={classes(
+      "flex flex-wrap items-center gap-x-2.5 gap-y-1.5 rounded-md px-3 py-2 text-sm",
+      TONES[tone],
+    )}
   >
-    <div className="flex min-w-0 flex-1 gap-2.5">
+    <div className="flex min-w-0 flex-[1_1_220px] gap-2.5">
       {icon && <span className="shrink-0 pt-px [&_svg]:size-4">{icon}</span>}
       <div className="min-w-0 select-text">{children}</div>
     </div>
-    {actions && <div className="flex shrink-0 gap-1.5">{actions}</div>}
+    {actions && <div className="ml-auto flex flex-wrap justify-end gap-1.5">{actions}</div>}
   </div>
 );

@@ -142,8 +142,10 @@ function PreviewErrorBar({ componentPath, state, onReload }: PreviewErrorBarProp
           </>
         }
       >
-        {text}
-        {compileError && shown && " Showing the last version that compiled."}
+        <div className="max-h-20 overflow-y-auto break-words">
+          {text}
+          {compileError && shown && " Showing the last version that compiled."}
+        </div>
       </Banner>
     </div>
   );

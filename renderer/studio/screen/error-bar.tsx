@@ -26,13 +26,13 @@ export function ErrorBar({ errors, onShowProblems, onReload }: ErrorBarProps) {
     }
   };
   return (
-    <div className="absolute inset-x-3 bottom-3 rounded-md bg-raised shadow-menu">
+    <div className="@container absolute inset-x-3 bottom-3 rounded-md bg-raised shadow-menu">
       <Banner
         tone="danger"
         icon={<CircleAlert />}
         actions={
           <>
-            <Button size="sm" variant="ghost" onClick={onShowProblems}>
+            <Button size="sm" variant="ghost" onClick={onShowProblems} className="@max-[400px]:hidden">
               Show problems
             </Button>
             <Button size="sm" icon={<Sparkles />} onClick={() => askAssistantToFix(errors)}>
