@@ -63,7 +63,7 @@ function HungScreen({ host, module }: { host: StageHost; module: string | undefi
   return (
     <div
       role="alert"
-      className="flex size-full flex-col items-center justify-center gap-2 overflow-y-auto p-8 text-center"
+      className="flex size-full flex-col items-center justify-center-safe gap-2 overflow-y-auto p-8 pb-20 text-center"
     >
       <TriangleAlert size={28} strokeWidth={1.5} className="mb-1 text-warning-ink" />
       <h2 className="font-display text-lg font-semibold">The preview stopped responding</h2>
