@@ -60,6 +60,8 @@ export function Studio({ session }: { session: StudioSession }) {
   );
   useLayoutEffect(() => stage.show({ snapshot, manifest, view, muted, loop, dark }));
 
+  // They are drawn from the file, and would take the power that a drag or quick typing needs.
+  const isOnDisk = edited.saveState === "saved" || edited.saveState === "error";
   const previews = useNodePreviews({
     slug: session.slug,
     formatId,
@@ -68,7 +70,7 @@ export function Studio({ session }: { session: StudioSession }) {
       const { manifest, assetVersion, modules } = snapshot;
       return JSON.stringify([manifest, assetVersion, modules.map(({ id, version }) => [id, version])]);
     }, [snapshot]),
-    paused: edited.isDragging,
+    paused: edited.isDragging || !isOnDisk,
   });
 
   const isSaved = edited.saveState === "saved";
