@@ -1,6 +1,6 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { probeVideo, type FootageInfo } from "../../background/footage/index.ts";
+import { probeVideo, rgbFilters, type FootageInfo } from "../../background/footage/index.ts";
 import { ffmpegPath, run } from "../ffmpeg/index.ts";
 
 export interface FootageStretch {
@@ -35,9 +35,12 @@ export const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playba
     `fps=fps=${fps}:round=up:start_time=0`,
   ].join(",");
 
-/** JPEG pictures have one matrix and the full range, whatever the footage has. */
-const jpegColours = ({ matrix, fullRange }: FootageInfo): string =>
-  `scale=in_color_matrix=${matrix}:in_range=${fullRange ? "full" : "limited"}:out_color_matrix=bt601:out_range=full,format=yuvj420p`;
+/** JPEG pictures have one matrix and the full range, whatever the footage has. HDR is brought down to a screen's range. */
+function jpegColours(info: FootageInfo): string {
+  const jpeg = "out_color_matrix=bt601:out_range=full,format=yuvj420p";
+  if (info.toneMap) return `${rgbFilters(info, info.width, info.height)},scale=${jpeg}`;
+  return `scale=in_color_matrix=${info.matrix}:in_range=${info.fullRange ? "full" : "limited"}:${jpeg}`;
+}
 
 /**
  * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, and answers how many there
