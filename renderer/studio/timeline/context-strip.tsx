@@ -99,7 +99,7 @@ function ContextLane({ track, enteredClipId, pixelsPerFrame, onOpen, ...props }:
   const placements = useMemo(() => trackPlacements({ track }), [track]);
   const length = trackDurationInFrames({ track });
   const drawn = useMemo(
-    () => ({ from: 0, to: length, pixelsPerFrame, isForMoment: false }),
+    () => ({ from: 0, to: length, pixelsPerFrame, isForMoment: false, step: 0 }),
     [length, pixelsPerFrame],
   );
   return (

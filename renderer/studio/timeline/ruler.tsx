@@ -1,5 +1,10 @@
 import { memo, useEffect, useEffectEvent, useMemo, useRef, useState, type PointerEvent } from "react";
-import { formatFlooredTimecode, rulerLabelWidthPx, rulerScale } from "../../../src/shared/ruler.ts";
+import {
+  formatFlooredTimecode,
+  rulerDecimalPlaces,
+  rulerLabelWidthPx,
+  rulerScale,
+} from "../../../src/shared/ruler.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { DRAG_THRESHOLD_PX } from "./dimensions.ts";
 import { PlayheadTime, useFollowing } from "./playhead.tsx";
@@ -22,7 +27,14 @@ export interface RulerProps extends Pick<TimelineProps, "playback" | "fps" | "du
 }
 
 /** The time above the lanes, along which the playhead is dragged. */
-export function Ruler({ viewport, axisFrames, playback, fps, durationInFrames, onSeek }: RulerProps) {
+export const Ruler = memo(function Ruler({
+  viewport,
+  axisFrames,
+  playback,
+  fps,
+  durationInFrames,
+  onSeek,
+}: RulerProps) {
   const { isScrubbing, handlers } = useScrub({ viewport, durationInFrames, onSeek });
   useFollowing(viewport, playback, !isScrubbing);
   return (
@@ -33,7 +45,7 @@ export function Ruler({ viewport, axisFrames, playback, fps, durationInFrames, o
       </Axis>
     </div>
   );
-}
+});
 
 /** Minutes have two digits: 00:05. */
 const rulerLabel = (label: string) => (/^\d:\d\d$/.test(label) ? `0${label}` : label);
@@ -64,6 +76,7 @@ const RulerTicks = memo(function RulerTicks({
   const majors = multiplesOf(major);
   const mids = multiplesOf(mid).filter((frame) => frame % major !== 0);
   const minors = multiplesOf(minor).filter((frame) => frame % (mid || major) !== 0);
+  const decimals = rulerDecimalPlaces({ stepFrames: major, fps });
   const share = (frames: number) => `${(frames / axisFrames) * 100}%`;
   // The last label stays whole, if need be left of its tick.
   const endRoom = useView(viewport, endRoomPx);
@@ -89,7 +102,7 @@ const RulerTicks = memo(function RulerTicks({
           }}
           className="absolute top-1.5 font-mono text-[10.5px] leading-3 text-muted tabular-nums"
         >
-          {rulerLabel(formatFlooredTimecode({ frame, fps, stepFrames: major }))}
+          {rulerLabel(formatFlooredTimecode({ frame, fps, decimals }))}
         </span>
       ))}
     </>

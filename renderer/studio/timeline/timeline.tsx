@@ -1,5 +1,5 @@
 import { ArrowLeft, Plus } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
 import type { Track } from "../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
 import { Button } from "../../kit/index.ts";
@@ -52,7 +52,14 @@ export function Timeline(props: TimelineProps) {
           />
         </div>
         <div onClick={() => props.onSelect(null)} className="sticky top-0 z-20 border-b border-line bg-panel">
-          <Ruler {...props} viewport={viewport} axisFrames={axis} />
+          <Ruler
+            viewport={viewport}
+            axisFrames={axis}
+            playback={playback}
+            fps={props.fps}
+            durationInFrames={durationInFrames}
+            onSeek={props.onSeek}
+          />
         </div>
         <TrackLabels {...props} rows={rows} density={density} />
         <Lanes {...props} viewport={viewport} rows={rows} axisFrames={axis} origin={origin} />
@@ -62,23 +69,12 @@ export function Timeline(props: TimelineProps) {
           style={{ width: LABEL_WIDTH }}
           className="flex shrink-0 items-center border-r border-line px-1.5"
         >
-          {editable ? (
-            <Button variant="ghost" size="sm" icon={<Plus />} onClick={props.addTrack}>
-              Add track
-            </Button>
-          ) : (
-            props.backTitle !== null && (
-              <Button
-                variant="ghost"
-                size="sm"
-                icon={<ArrowLeft />}
-                tooltip="Leave the isolated clip (Esc)"
-                onClick={props.onBack}
-              >
-                <span className="truncate">Back to {props.backTitle}</span>
-              </Button>
-            )
-          )}
+          <LevelAction
+            editable={editable}
+            addTrack={props.addTrack}
+            backTitle={props.backTitle}
+            onBack={props.onBack}
+          />
         </div>
         <TimelineNavigator
           viewport={viewport}
@@ -90,6 +86,35 @@ export function Timeline(props: TimelineProps) {
     </section>
   );
 }
+
+/** What can be done with the level as a whole. */
+const LevelAction = memo(function LevelAction({
+  editable,
+  addTrack,
+  backTitle,
+  onBack,
+}: Pick<TimelineProps, "editable" | "addTrack" | "backTitle" | "onBack">) {
+  if (editable) {
+    return (
+      <Button variant="ghost" size="sm" icon={<Plus />} onClick={addTrack}>
+        Add track
+      </Button>
+    );
+  }
+  return (
+    backTitle !== null && (
+      <Button
+        variant="ghost"
+        size="sm"
+        icon={<ArrowLeft />}
+        tooltip="Leave the isolated clip (Esc)"
+        onClick={onBack}
+      >
+        <span className="truncate">Back to {backTitle}</span>
+      </Button>
+    )
+  );
+});
 
 const NONE: readonly number[] = [];
 

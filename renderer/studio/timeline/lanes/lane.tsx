@@ -4,7 +4,8 @@ import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
 import { classes } from "../../../kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { MIN_CLIP_WIDTH, NODE_INSET, TRIM_INSIDE, TRIM_OUTSIDE } from "../dimensions.ts";
-import { LaneCanvas, type LaneCanvasProps } from "../node/lane-canvas.tsx";
+import { LaneCanvas } from "../node/lane-canvas.tsx";
+import type { PaintedLane } from "../node/lane-painter.ts";
 import { emptyReason, frameLook, isTitled, NodeTitle, type NodeLook } from "../node/timeline-node.tsx";
 import type { TrackRow } from "../tracks/rows.ts";
 import { useView, type Viewport } from "../view/viewport.ts";
@@ -86,7 +87,7 @@ export const Lane = memo(function Lane(props: LaneProps) {
 });
 
 /** A zoom changes the canvas on every display frame; the clips needn't be drawn for that. */
-function FollowingCanvas({ viewport, ...lane }: Omit<LaneCanvasProps, "drawn"> & { viewport: Viewport }) {
+function FollowingCanvas({ viewport, ...lane }: Omit<PaintedLane, "drawn"> & { viewport: Viewport }) {
   const drawn = useView(viewport, (view) => view.drawn);
   return <LaneCanvas {...lane} drawn={drawn} />;
 }

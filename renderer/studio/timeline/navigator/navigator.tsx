@@ -4,8 +4,10 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  type ComponentPropsWithRef,
   type KeyboardEvent,
   type PointerEvent,
+  type ReactNode,
   type RefObject,
 } from "react";
 import { formatNodeDuration } from "../../../../src/shared/times.ts";
@@ -14,7 +16,7 @@ import { useStore } from "../../../store.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { turnWheel } from "../view/gestures.ts";
 import { clamp, type VisibleRange } from "../view/visible-range.ts";
-import type { Viewport } from "../view/viewport.ts";
+import { useView, type Viewport } from "../view/viewport.ts";
 import type { Intro } from "../view/level.ts";
 import {
   frameAtTrackPx,
@@ -26,8 +28,6 @@ import {
 
 /** The square at a thumb's end that takes hold of it. The bar is inset by half of it, so that it never sticks out. */
 const HANDLE_PX = 20;
-/** A thumb with room for it shows that it can be dragged. */
-const GRIP_MIN_THUMB_PX = 56;
 /** One key press moves by so much of the view, or zooms by so much. */
 const KEY_PAN = 0.1;
 const KEY_ZOOM = 1.25;
@@ -58,23 +58,15 @@ export const TimelineNavigator = memo(function TimelineNavigator({
   problemFrames,
   focused,
 }: TimelineNavigatorProps) {
-  const { range, total, fps, minVisible, intro } = useStore(viewport);
+  const total = useView(viewport, (view) => view.total);
   const cell = useRef<HTMLDivElement>(null);
   const bar = useRef<HTMLDivElement>(null);
   const grab = useRef<Grab>(null);
   const [grabbed, setGrabbed] = useState<Grab["part"] | null>(null);
   const trackPx = useWidth(bar);
-  const thumbBox = useRef<HTMLDivElement>(null);
-  useWheel(cell, (event) =>
-    turnWheel(viewport, event, { anchor: range.start + range.visible / 2, alwaysPans: true }),
-  );
+  useWheel(cell, (event) => turnWheel(viewport, event, { anchor: centreOf(viewport), alwaysPans: true }));
 
-  const limits = { total, minVisible };
   const x = (frame: number) => (clamp(frame, 0, total) / total) * trackPx;
-  const time = (frames: number) => formatNodeDuration({ frames, fps });
-  const [start, end] = [time(range.start), time(range.start + range.visible)];
-  const thumb = thumbRect({ view: range, total, trackPx });
-  useIntro(thumbBox, intro, trackPx);
 
   const press = (part: Grab["part"]) => (event: PointerEvent) => {
     if (event.button !== 0) return;
@@ -87,6 +79,8 @@ export const TimelineNavigator = memo(function TimelineNavigator({
     if (!grab.current) return;
     event.stopPropagation();
     const { part, range: startView } = grab.current;
+    const { minVisible } = viewport.state;
+    const limits = { total, minVisible };
     const dxPx = event.clientX - grab.current.x;
     if (part === "pan") return viewport.moveTo(viewFromPanDrag({ startView, dxPx, trackPx, ...limits }));
     const edgeFrame = part === "start" ? startView.start : startView.start + startView.visible;
@@ -103,11 +97,11 @@ export const TimelineNavigator = memo(function TimelineNavigator({
 
   const onKeyDown = (event: KeyboardEvent) => {
     const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
-    const { visible } = range;
+    const { start, visible } = viewport.state.range;
     if (direction && event.shiftKey) {
-      viewport.zoomBy(KEY_ZOOM ** direction, range.start + visible / 2);
+      viewport.zoomBy(KEY_ZOOM ** direction, centreOf(viewport));
     } else if (direction) {
-      viewport.moveTo({ start: range.start + direction * KEY_PAN * visible, visible });
+      viewport.moveTo({ start: start + direction * KEY_PAN * visible, visible });
     } else if (event.key === "Home" || event.key === "End") {
       viewport.moveTo({ start: event.key === "Home" ? 0 : total, visible });
     } else return;
@@ -121,7 +115,7 @@ export const TimelineNavigator = memo(function TimelineNavigator({
   };
 
   const knob = (edge: Edge) => (
-    <Tooltip content={edge === "start" ? start : end} held={grabbed !== null} mono>
+    <Tooltip content={<Times viewport={viewport} text={EDGE_TIME[edge]} />} held={grabbed !== null} mono>
       <div
         {...holding}
         data-edge={edge}
@@ -144,7 +138,7 @@ export const TimelineNavigator = memo(function TimelineNavigator({
               edge === "start" ? "left-0" : "right-0",
             )}
           >
-            {edge === "start" ? start : end}
+            <Times viewport={viewport} text={EDGE_TIME[edge]} />
           </span>
         )}
       </div>
@@ -162,21 +156,11 @@ export const TimelineNavigator = memo(function TimelineNavigator({
         className="relative h-2 flex-1 cursor-pointer rounded-full bg-press"
       >
         {trackPx > 0 && (
-          <div ref={thumbBox} style={{ left: thumb.left, width: thumb.width }} className="absolute inset-y-0">
-            <Tooltip
-              content={`${start} – ${end} · ${time(range.visible)} in view\nDrag to scroll · drag an end to zoom · double-click to fit`}
-              held={grabbed !== null}
-            >
-              <div
+          <ThumbPlace viewport={viewport} trackPx={trackPx}>
+            <Tooltip content={<Times viewport={viewport} text={thumbHint} />} held={grabbed !== null}>
+              <Thumb
                 {...holding}
-                role="scrollbar"
-                tabIndex={0}
-                aria-label="Timeline view. Drag to scroll, drag the ends to zoom, double-click to fit."
-                aria-orientation="horizontal"
-                aria-valuemin={0}
-                aria-valuemax={Math.round(Math.max(0, total - range.visible))}
-                aria-valuenow={Math.round(range.start)}
-                aria-valuetext={`${start} to ${end}`}
+                viewport={viewport}
                 onPointerDown={press("pan")}
                 onDoubleClick={() => viewport.toggleFit()}
                 onKeyDown={onKeyDown}
@@ -186,15 +170,17 @@ export const TimelineNavigator = memo(function TimelineNavigator({
                   focused ? "bg-accent-line hover:bg-accent/70" : "bg-line-strong hover:bg-faint/60",
                 )}
               >
-                {thumb.width >= GRIP_MIN_THUMB_PX &&
-                  [1, 2, 3].map((line) => (
-                    <span key={line} className={classes("h-1 w-px", focused ? "bg-accent" : "bg-faint")} />
-                  ))}
-              </div>
+                {[1, 2, 3].map((line) => (
+                  <span
+                    key={line}
+                    className={classes("h-1 w-px @max-[55px]:hidden", focused ? "bg-accent" : "bg-faint")}
+                  />
+                ))}
+              </Thumb>
             </Tooltip>
             {knob("start")}
             {knob("end")}
-          </div>
+          </ThumbPlace>
         )}
         {problemFrames.map((frame, index) => (
           <span
@@ -208,6 +194,67 @@ export const TimelineNavigator = memo(function TimelineNavigator({
     </div>
   );
 });
+
+const centreOf = (viewport: Viewport) => {
+  const { start, visible } = viewport.state.range;
+  return start + visible / 2;
+};
+
+// A zoom moves the thumb on every display frame. What stands on it isn't drawn anew for that, only its place and the
+// few words that tell the time.
+
+type Text = (start: string, end: string, visible: string) => string;
+
+const EDGE_TIME: Record<Edge, Text> = { start: (start) => start, end: (_, end) => end };
+const thumbHint: Text = (start, end, visible) =>
+  `${start} – ${end} · ${visible} in view\nDrag to scroll · drag an end to zoom · double-click to fit`;
+
+function Times({ viewport, text }: { viewport: Viewport; text: Text }) {
+  const { range, fps } = useStore(viewport);
+  const time = (frames: number) => formatNodeDuration({ frames, fps });
+  return text(time(range.start), time(range.start + range.visible), time(range.visible));
+}
+
+function ThumbPlace({
+  viewport,
+  trackPx,
+  children,
+}: {
+  viewport: Viewport;
+  trackPx: number;
+  children: ReactNode;
+}) {
+  const { range, total, intro } = useStore(viewport);
+  const box = useRef<HTMLDivElement>(null);
+  useIntro(box, intro, trackPx);
+  return (
+    <div
+      ref={box}
+      style={thumbRect({ view: range, total, trackPx })}
+      className="@container absolute inset-y-0"
+    >
+      {children}
+    </div>
+  );
+}
+
+function Thumb({ viewport, ...props }: ComponentPropsWithRef<"div"> & { viewport: Viewport }) {
+  const { range, total, fps } = useStore(viewport);
+  const time = (frames: number) => formatNodeDuration({ frames, fps });
+  return (
+    <div
+      {...props}
+      role="scrollbar"
+      tabIndex={0}
+      aria-label="Timeline view. Drag to scroll, drag the ends to zoom, double-click to fit."
+      aria-orientation="horizontal"
+      aria-valuemin={0}
+      aria-valuemax={Math.round(Math.max(0, total - range.visible))}
+      aria-valuenow={Math.round(range.start)}
+      aria-valuetext={`${time(range.start)} to ${time(range.start + range.visible)}`}
+    />
+  );
+}
 
 const PlayheadMark = ({
   playback,

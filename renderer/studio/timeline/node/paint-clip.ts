@@ -62,7 +62,8 @@ export function paintClip(draw: CanvasRenderingContext2D, clip: ClipPainting): v
   const [from, to] = seenPart(clip);
   const isSeen = hasPicture(preview);
   draw.globalAlpha = clip.opacity;
-  draw.filter = clip.isDisabled ? "grayscale(1)" : "none";
+  // Even "none" makes the browser look up the canvas' styles, so it is left alone as long as it can be.
+  if (clip.isDisabled) draw.filter = "grayscale(1)";
   draw.fillStyle = colours.ground;
   draw.fillRect(from, 0, to - from, height);
   if (!isSeen) {
@@ -71,10 +72,14 @@ export function paintClip(draw: CanvasRenderingContext2D, clip: ClipPainting): v
   } else if (preview.visual === "static") paintStill(draw, clip);
   else paintTiles(draw, clip);
   if (hasSound(preview)) paintWaveform(draw, clip);
+  if (clip.isDisabled) draw.filter = "none";
 }
 
 /** Adds what lies outside a clip's round corners. */
-export function addCorners(corners: Path2D, left: number, width: number, height: number): void {
+export function addCorners(
+  corners: Path2D,
+  { left, width, height }: Pick<ClipPainting, "left" | "width" | "height">,
+): void {
   if (width < SQUARE_CLIP) return;
   corners.rect(left, 0, width, height);
   corners.roundRect(left, 0, width, height, { x: Math.min(RADIUS, RADIUS_SHARE * width), y: RADIUS });

@@ -1,5 +1,5 @@
 import { Info, Layers } from "lucide-react";
-import { useId, useRef, useState, type SubmitEvent } from "react";
+import { memo, useId, useRef, useState, type SubmitEvent } from "react";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
 import { Button, classes, Dialog, FormField, Input, TextArea } from "../../../kit/index.ts";
 import { trackTitle } from "./rows.ts";
@@ -26,7 +26,11 @@ export interface TrackDetailsDialogProps extends TrackDialogProps {
   onSave: (trackId: string, fields: { title: string; description: string }) => void;
 }
 
-export function TrackDetailsDialog({ track, onClose, onSave }: TrackDetailsDialogProps) {
+export const TrackDetailsDialog = memo(function TrackDetailsDialog({
+  track,
+  onClose,
+  onSave,
+}: TrackDetailsDialogProps) {
   const [title, setTitle] = useState("");
   const [description, setDescription] = useState("");
   // The fields say what the track says, whoever changes it: an undo or the assistant, too.
@@ -120,7 +124,7 @@ export function TrackDetailsDialog({ track, onClose, onSave }: TrackDetailsDialo
       </form>
     </Dialog>
   );
-}
+});
 
 /** How full a field is, in its corner. */
 const Counter = ({ value, max, className }: { value: number; max: number; className: string }) => (
@@ -139,7 +143,11 @@ export interface DeleteTrackDialogProps extends TrackDialogProps {
   onConfirm: (trackId: string) => void;
 }
 
-export function DeleteTrackDialog({ track, onClose, onConfirm }: DeleteTrackDialogProps) {
+export const DeleteTrackDialog = memo(function DeleteTrackDialog({
+  track,
+  onClose,
+  onConfirm,
+}: DeleteTrackDialogProps) {
   const shown = useLast(track);
   const count = shown?.clips.length ?? 0;
   const confirm = () => {
@@ -163,4 +171,4 @@ export function DeleteTrackDialog({ track, onClose, onConfirm }: DeleteTrackDial
       }
     />
   );
-}
+});

@@ -12,7 +12,16 @@ import {
   Trash2,
   type LucideIcon,
 } from "lucide-react";
-import { createElement, memo, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import {
+  createElement,
+  memo,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from "react";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
 import type { NodePreview } from "../../../../src/shared/studio.ts";
 import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../../kit/index.ts";
@@ -52,54 +61,76 @@ export interface TrackLabelsProps extends Pick<
 }
 
 /** The heads of the lanes, where tracks are named, locked, hidden and deleted. */
-export function TrackLabels({ rows, density, ...props }: TrackLabelsProps) {
+export function TrackLabels({ rows, density, previews, editTrack, deleteTrack, ...props }: TrackLabelsProps) {
   const [detailsId, setDetailsId] = useState<string | null>(null);
   const [deletedId, setDeletedId] = useState<string | null>(null);
+  const closeDetails = useCallback(() => setDetailsId(null), []);
+  const closeDelete = useCallback(() => setDeletedId(null), []);
   const trackOf = (id: string | null) => rows.find(({ track }) => track.id === id)?.track;
   return (
     <div className="sticky left-0 z-10 border-r border-line bg-panel">
-      {rows.map((row) => (
+      {rows.map(({ track, title, stateKey, height, isMinimised, isLocked, isHidden, isSetAside }) => (
         <TrackLabel
-          key={row.track.id}
-          {...row}
-          {...props}
+          key={track.id}
+          id={track.id}
+          title={title}
+          description={track.description}
+          icon={laneIcon({ clipIds: track.clips.map(({ id }) => id), previews })}
+          stateKey={stateKey}
+          height={height}
+          isMinimised={isMinimised}
+          isLocked={isLocked}
+          isHidden={isHidden}
+          isSetAside={isSetAside}
           isLast={rows.length === 1}
           compact={density.compact}
+          editable={props.editable}
+          onToggleLocked={props.onToggleLocked}
+          onToggleHidden={props.onToggleHidden}
           toggleMinimised={density.toggleMinimised}
+          editTrack={editTrack}
           editDetails={setDetailsId}
-          askToDelete={setDeletedId}
+          remove={track.clips.length === 0 ? deleteTrack : setDeletedId}
         />
       ))}
-      <TrackDetailsDialog
-        track={trackOf(detailsId)}
-        onClose={() => setDetailsId(null)}
-        onSave={props.editTrack}
-      />
-      <DeleteTrackDialog
-        track={trackOf(deletedId)}
-        onClose={() => setDeletedId(null)}
-        onConfirm={props.deleteTrack}
-      />
+      <TrackDetailsDialog track={trackOf(detailsId)} onClose={closeDetails} onSave={editTrack} />
+      <DeleteTrackDialog track={trackOf(deletedId)} onClose={closeDelete} onConfirm={deleteTrack} />
     </div>
   );
 }
 
-interface TrackLabelProps extends TrackRow, Omit<TrackLabelsProps, "rows" | "density"> {
+interface TrackLabelProps
+  extends
+    Omit<TrackRow, "track">,
+    Pick<TimelineProps, "editable" | "onToggleLocked" | "onToggleHidden" | "editTrack"> {
+  id: string;
+  description: string | undefined;
+  icon: LucideIcon;
   /** The level has no other track. */
   isLast: boolean;
   /** Every lane is minimised: this one has no say. */
   compact: boolean;
   toggleMinimised: (trackId: string) => void;
   editDetails: (trackId: string) => void;
-  askToDelete: (trackId: string) => void;
+  remove: (trackId: string) => void;
 }
 
-/** While clips are dragged, only the labels of the lanes that they leave or reach are drawn anew. */
+/** It knows nothing of the track's clips, so that it isn't drawn anew while they are dragged. */
 const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
-  const { track, title, stateKey, isMinimised, isLocked, isHidden, editable, compact, isLast } = props;
+  const {
+    id,
+    title,
+    icon: Icon,
+    stateKey,
+    isMinimised,
+    isLocked,
+    isHidden,
+    editable,
+    compact,
+    isLast,
+  } = props;
   const toggleLocked = () => props.onToggleLocked(stateKey);
   const toggleHidden = () => props.onToggleHidden(stateKey);
-  const remove = () => (track.clips.length === 0 ? props.deleteTrack : props.askToDelete)(track.id);
   const [isRenaming, setRenaming] = useState(false);
   // An open menu lets nothing else have the keyboard, so the field waits until it has closed.
   const renamesNext = useRef(false);
@@ -112,7 +143,7 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
       <MenuItem icon={<Pencil />} disabled={!editable} onSelect={() => (renamesNext.current = true)}>
         Rename
       </MenuItem>
-      <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={() => props.editDetails(track.id)}>
+      <MenuItem icon={<NotebookPen />} disabled={!editable} onSelect={() => props.editDetails(id)}>
         Edit details…
       </MenuItem>
       <MenuSeparator />
@@ -123,7 +154,12 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
         {isHidden ? "Show track" : "Hide track"}
       </MenuItem>
       <MenuSeparator />
-      <MenuItem icon={<Trash2 />} danger disabled={!editable || isLocked || isLast} onSelect={remove}>
+      <MenuItem
+        icon={<Trash2 />}
+        danger
+        disabled={!editable || isLocked || isLast}
+        onSelect={() => props.remove(id)}
+      >
         {isLast ? "Delete (last track)" : "Delete track"}
       </MenuItem>
     </>
@@ -141,7 +177,7 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
           title={title}
           minimised={isMinimised}
           compact={compact}
-          onClick={() => props.toggleMinimised(track.id)}
+          onClick={() => props.toggleMinimised(id)}
         />
         {isRenaming ? (
           <RenameField
@@ -149,18 +185,16 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
             onDone={(typed) => {
               setRenaming(false);
               const name = typed?.trim();
-              if (name && name !== title) props.editTrack(track.id, { title: name });
+              if (name && name !== title) props.editTrack(id, { title: name });
             }}
           />
         ) : (
-          <Tooltip content={track.description} side="right">
+          <Tooltip content={props.description} side="right">
             <div
               onDoubleClick={() => editable && setRenaming(true)}
               className="flex h-full min-w-0 flex-1 items-center gap-1.5"
             >
-              <LaneIcon
-                track={track}
-                previews={props.previews}
+              <Icon
                 className={classes(
                   "shrink-0 text-muted",
                   isMinimised ? "size-3" : "size-3.5",

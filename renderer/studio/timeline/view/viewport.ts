@@ -25,6 +25,8 @@ const MAX_CONTENT_PX = 2 ** 24;
 /** How near the right end the playhead turns the page, and how far from the left end it then stands. Pixels. */
 const PAGE_END_PX = 40;
 const PAGE_START_PX = 80;
+/** To each side of what the lanes show, as a share of it: room for the next steps of a zoom. */
+const MOMENT_MARGIN = 0.12;
 /** A zoom that has had no new step for so long is at rest. Milliseconds. */
 const REST_MS = 100;
 
@@ -37,8 +39,10 @@ export interface DrawnStretch {
   from: number;
   to: number;
   pixelsPerFrame: number;
-  /** One step of a zoom: only what the lanes show is drawn, and drawn anew with the next step. */
+  /** One step of a zoom: little more than what the lanes show is drawn, and soon drawn anew. */
   isForMoment: boolean;
+  /** How many were drawn before. */
+  step: number;
 }
 
 /** The visible range and all that follows from it. Lengths are in frames, widths in pixels. */
@@ -61,7 +65,7 @@ export interface View extends RangeLimits {
   drawn: DrawnStretch;
 }
 
-const NOTHING_DRAWN: DrawnStretch = { from: 0, to: 0, pixelsPerFrame: 0, isForMoment: false };
+const NOTHING_DRAWN: DrawnStretch = { from: 0, to: 0, pixelsPerFrame: 0, isForMoment: false, step: 0 };
 const NO_LEVEL = { key: "", durationInFrames: 1, fps: 30 };
 
 /** Where each level was last looked at, for as long as the page lives. */
@@ -277,8 +281,9 @@ function stretchFor(
   const isForMoment = !isAtRest && pixelsPerFrame !== drawn.pixelsPerFrame;
   const isDrawn = drawn.from <= from && drawn.to >= from + page;
   if (isDrawn && pixelsPerFrame === drawn.pixelsPerFrame && !(isAtRest && drawn.isForMoment)) return drawn;
-  const beside = isForMoment ? 0 : page;
-  return { from: from - beside, to: from + page + beside, pixelsPerFrame, isForMoment };
+  const beside = isForMoment ? page * MOMENT_MARGIN : page;
+  const step = drawn.step + 1;
+  return { from: from - beside, to: from + page + beside, pixelsPerFrame, isForMoment, step };
 }
 
 const isSame = (a: View, b: View) =>
