@@ -23,10 +23,12 @@ type EditorActions = Pick<
 /** The timeline of one level of the video, as the Video tab puts it into its dock. */
 export interface TimelineProps extends EditorActions {
   videoSlug: string;
-  /** Every lane minimised, unless the person has said otherwise since. */
+  /** Every lane is minimised, whatever else is chosen for it. */
   collapsed: boolean;
+  onToggleCollapsed(): void;
   /** Ids of the tracks that are minimised one by one. */
   collapsedTracks: readonly string[];
+  onToggleTrackCollapsed(trackId: string): void;
   /** Of the level on show, the lowest layer first. During a drag they are as the drag would leave them. */
   tracks: Track[];
   /** The scenes stepped into, outermost first. */

@@ -24,7 +24,9 @@ export function LevelTimeline({ screen, level, previews, problems }: LevelTimeli
     <Timeline
       videoSlug={session.slug}
       collapsed={collapsed}
+      onToggleCollapsed={layout.toggleCollapsed}
       collapsedTracks={collapsedTracks}
+      onToggleTrackCollapsed={layout.toggleTrackCollapsed}
       tracks={level.tracks}
       scenePath={focusStack}
       hiddenTracks={hiddenTracks}

@@ -7,8 +7,9 @@ import { DOCK_DEFAULT_HEIGHT } from "./dock-height.ts";
 const DOCK_HEIGHT_KEY = "storyboard-preview-dock-height";
 
 export interface VideoLayoutState {
-  /** Every lane minimised, unless a track says otherwise. */
+  /** Every lane is minimised, whatever else is chosen for it. */
   collapsed: boolean;
+  /** Ids of the tracks that are minimised one by one. */
   collapsedTracks: readonly string[];
   hiddenTracks: ReadonlySet<string>;
   lockedTracks: ReadonlySet<string>;
@@ -50,6 +51,18 @@ export class VideoLayout extends Store<VideoLayoutState> {
       dockHeight: dockHeight ?? this.state.dockHeight,
     });
   }
+
+  readonly toggleCollapsed = (): void => {
+    const collapsed = !this.state.collapsed;
+    this.set({ ...this.state, collapsed });
+    this.#keep({ timelineDensity: collapsed ? "compact" : "expanded" });
+  };
+
+  readonly toggleTrackCollapsed = (trackId: string): void => {
+    const collapsedTracks = [...new Set(this.state.collapsedTracks).symmetricDifference(new Set([trackId]))];
+    this.set({ ...this.state, collapsedTracks });
+    this.#keep({ collapsedTracks });
+  };
 
   readonly toggleHidden = (trackKey: string): void => {
     const hiddenTracks = this.state.hiddenTracks.symmetricDifference(new Set([trackKey]));

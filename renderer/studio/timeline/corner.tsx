@@ -4,22 +4,24 @@ import { IconButton } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { useView, type Viewport } from "./view/viewport.ts";
 
-export interface CornerProps extends Pick<TimelineProps, "playback"> {
+export interface CornerProps extends Pick<TimelineProps, "playback" | "collapsed" | "onToggleCollapsed"> {
   viewport: Viewport;
-  /** Every lane is minimised. */
-  compact: boolean;
-  onToggleCompact: () => void;
 }
 
 /** Above the track labels: how much of time and of the tracks is shown. */
-export const Corner = memo(function Corner({ viewport, playback, compact, onToggleCompact }: CornerProps) {
+export const Corner = memo(function Corner({
+  viewport,
+  playback,
+  collapsed,
+  onToggleCollapsed,
+}: CornerProps) {
   const isFitted = useView(viewport, (view) => view.isFitted);
   const goesBack = useView(viewport, (view) => view.isFitted && view.hasZoomBefore);
   const isClosest = useView(
     viewport,
     ({ range, total, minVisible }) => range.visible <= Math.min(total, minVisible) + 0.5,
   );
-  const density = compact ? "Expand all tracks" : "Minimise all tracks";
+  const density = collapsed ? "Expand all tracks" : "Minimise all tracks";
   return (
     <div className="flex h-full items-center gap-0.5 px-1.5 text-muted">
       <IconButton
@@ -49,10 +51,10 @@ export const Corner = memo(function Corner({ viewport, playback, compact, onTogg
       <span className="flex-1" />
       <IconButton
         size="sm"
-        icon={compact ? <ChevronsUpDown /> : <ChevronsDownUp />}
+        icon={collapsed ? <ChevronsUpDown /> : <ChevronsDownUp />}
         label={density}
-        pressed={compact}
-        onClick={onToggleCompact}
+        pressed={collapsed}
+        onClick={onToggleCollapsed}
       />
     </div>
   );

@@ -1,4 +1,4 @@
-import { useCallback, useState } from "react";
+import { useState } from "react";
 import { listAllClips, viewDuration } from "../../../src/shared/schema/browser.ts";
 import {
   focusAfterLeave,
@@ -13,6 +13,7 @@ import { showPage } from "../../page.tsx";
 import { Store, useStore } from "../../store.ts";
 import { StudioEditor } from "../editor/index.ts";
 import type { Playback } from "../inputs.ts";
+import { VideoLayout } from "../screen/video-layout.ts";
 import { Timeline } from "./index.ts";
 import { longVideo, peaksOf, previewOf, shortVideo } from "./testing/sample-video.ts";
 
@@ -47,17 +48,21 @@ const previews = new Map(
 );
 const peaks = new Map(clips.map((clip) => [`assets/${clip.id}.wav`, peaksOf(clip)]));
 
-const flipped = (keys: ReadonlySet<string>, key: string) => keys.symmetricDifference(new Set([key]));
+class Layout extends VideoLayout {
+  constructor() {
+    super(manifest.slug);
+    const [hiddenTracks, lockedTracks] = [listed("hidden"), listed("locked")];
+    this.set({ ...this.state, collapsed: wanted.has("compact"), hiddenTracks, lockedTracks });
+  }
+}
+const layout = new Layout();
 
 /** The timeline with a real editor behind it, under a frame of another page where the stage would be. */
 function Screen() {
   const { manifest } = useStore(editor);
   const [focus, setFocus] = useState<TimelineFocus>({ focusStack: [], isolatedClipId: null });
   const [selected, setSelected] = useState<string | null>(wanted.get("selected"));
-  const [hidden, setHidden] = useState<ReadonlySet<string>>(listed("hidden"));
-  const [locked, setLocked] = useState<ReadonlySet<string>>(listed("locked"));
-  const toggleHidden = useCallback((key: string) => setHidden((now) => flipped(now, key)), []);
-  const toggleLocked = useCallback((key: string) => setLocked((now) => flipped(now, key)), []);
+  const { collapsed, collapsedTracks, hiddenTracks, lockedTracks } = useStore(layout);
 
   const go = (after: TimelineFocus) => {
     setFocus(after);
@@ -73,14 +78,16 @@ function Screen() {
       <div className="h-80 border-t border-line">
         <Timeline
           videoSlug={manifest.slug}
-          collapsed={wanted.has("compact")}
-          collapsedTracks={NONE}
+          collapsed={collapsed}
+          onToggleCollapsed={layout.toggleCollapsed}
+          collapsedTracks={collapsedTracks}
+          onToggleTrackCollapsed={layout.toggleTrackCollapsed}
           tracks={tracksAtFocus({ manifest, focusStack: focus.focusStack })}
           scenePath={focus.focusStack}
-          hiddenTracks={hidden}
-          lockedTracks={locked}
-          onToggleHidden={toggleHidden}
-          onToggleLocked={toggleLocked}
+          hiddenTracks={hiddenTracks}
+          lockedTracks={lockedTracks}
+          onToggleHidden={layout.toggleHidden}
+          onToggleLocked={layout.toggleLocked}
           fps={manifest.fps}
           durationInFrames={viewDuration(manifest, focus)}
           playback={player}
@@ -121,7 +128,6 @@ function Screen() {
   );
 }
 
-const NONE: readonly string[] = [];
 const PROBLEMS = listed("problem");
 const DISABLED = listed("disabled");
 

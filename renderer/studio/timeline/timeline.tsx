@@ -6,7 +6,6 @@ import { Button } from "../../kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { ContextStrip } from "./context-strip.tsx";
 import { Corner } from "./corner.tsx";
-import { useDensity } from "./tracks/density.ts";
 import { FOOTER_HEIGHT, LABEL_WIDTH } from "./dimensions.ts";
 import { Lanes } from "./lanes/lanes.tsx";
 import { TimelineNavigator } from "./navigator/navigator.tsx";
@@ -24,9 +23,8 @@ import { Viewport } from "./view/viewport.ts";
 export function Timeline(props: TimelineProps) {
   const { tracks, durationInFrames, playback, editable, focusedClipId, context } = props;
   const [viewport] = useState(() => new Viewport());
-  const density = useDensity(props);
 
-  const rows = trackRows(props, density);
+  const rows = trackRows(props);
   const origin = focusOriginFrame(tracks, focusedClipId);
   const axis = axisFrames(durationInFrames);
 
@@ -47,8 +45,8 @@ export function Timeline(props: TimelineProps) {
           <Corner
             viewport={viewport}
             playback={playback}
-            compact={density.compact}
-            onToggleCompact={density.toggleCompact}
+            collapsed={props.collapsed}
+            onToggleCollapsed={props.onToggleCollapsed}
           />
         </div>
         <div onClick={() => props.onSelect(null)} className="sticky top-0 z-20 border-b border-line bg-panel">
@@ -61,7 +59,7 @@ export function Timeline(props: TimelineProps) {
             onSeek={props.onSeek}
           />
         </div>
-        <TrackLabels {...props} rows={rows} density={density} />
+        <TrackLabels {...props} rows={rows} />
         <Lanes {...props} viewport={viewport} rows={rows} axisFrames={axis} origin={origin} />
       </ScrollArea>
       <footer style={{ height: FOOTER_HEIGHT }} className="relative z-40 flex border-t border-line bg-panel">

@@ -1,7 +1,6 @@
 import type { Track } from "../../../../src/shared/schema/browser.ts";
 import { trackKey } from "../../../../src/shared/timeline/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
-import type { Density } from "./density.ts";
 import { COLLAPSED_LANE_HEIGHT, LANE_HEIGHT } from "../dimensions.ts";
 
 /** A track as it stands on the timeline: its label, and its lane beside it. */
@@ -23,13 +22,18 @@ export interface TrackRow {
 export const trackTitle = ({ title, id }: Track) => title ?? id;
 
 /** The topmost layer comes first. */
-export const trackRows = (
-  { tracks, scenePath, lockedTracks, hiddenTracks, focusedClipId }: TimelineProps,
-  density: Density,
-): TrackRow[] =>
+export const trackRows = ({
+  tracks,
+  collapsed,
+  collapsedTracks,
+  scenePath,
+  lockedTracks,
+  hiddenTracks,
+  focusedClipId,
+}: TimelineProps): TrackRow[] =>
   tracks.toReversed().map((track) => {
     const stateKey = trackKey({ scenePath, trackId: track.id });
-    const isMinimised = density.isMinimised(track.id);
+    const isMinimised = collapsed || collapsedTracks.includes(track.id);
     return {
       track,
       title: trackTitle(track),

@@ -26,7 +26,6 @@ import type { Track } from "../../../../src/shared/schema/browser.ts";
 import type { NodePreview } from "../../../../src/shared/studio.ts";
 import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../../kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
-import type { Density } from "./density.ts";
 import type { TrackRow } from "./rows.ts";
 import { DeleteTrackDialog, TrackDetailsDialog } from "./track-dialogs.tsx";
 
@@ -54,14 +53,20 @@ export const LaneIcon = ({ track, previews, className }: LaneIconProps) =>
 
 export interface TrackLabelsProps extends Pick<
   TimelineProps,
-  "previews" | "editable" | "onToggleLocked" | "onToggleHidden" | "editTrack" | "deleteTrack"
+  | "previews"
+  | "editable"
+  | "collapsed"
+  | "onToggleTrackCollapsed"
+  | "onToggleLocked"
+  | "onToggleHidden"
+  | "editTrack"
+  | "deleteTrack"
 > {
   rows: readonly TrackRow[];
-  density: Density;
 }
 
 /** The heads of the lanes, where tracks are named, locked, hidden and deleted. */
-export function TrackLabels({ rows, density, previews, editTrack, deleteTrack, ...props }: TrackLabelsProps) {
+export function TrackLabels({ rows, previews, editTrack, deleteTrack, ...props }: TrackLabelsProps) {
   const [detailsId, setDetailsId] = useState<string | null>(null);
   const [deletedId, setDeletedId] = useState<string | null>(null);
   const closeDetails = useCallback(() => setDetailsId(null), []);
@@ -83,11 +88,11 @@ export function TrackLabels({ rows, density, previews, editTrack, deleteTrack, .
           isHidden={isHidden}
           isSetAside={isSetAside}
           isLast={rows.length === 1}
-          compact={density.compact}
+          compact={props.collapsed}
           editable={props.editable}
           onToggleLocked={props.onToggleLocked}
           onToggleHidden={props.onToggleHidden}
-          toggleMinimised={density.toggleMinimised}
+          toggleMinimised={props.onToggleTrackCollapsed}
           editTrack={editTrack}
           editDetails={setDetailsId}
           remove={track.clips.length === 0 ? deleteTrack : setDeletedId}
