@@ -87,3 +87,23 @@ test("clips of a locked track stay, and a video without clips is built or begun 
   await page.getByRole("button", { name: "Play" }).waitFor();
   expect(await page.getByText("Build your video").count()).toBe(0);
 });
+
+test("the timeline comes back from the problems as it was, with the chosen one's clip in sight", async () => {
+  const problem = { id: "1", severity: "warning", source: "lint", message: "Odd", clipId: "two" } as const;
+  const page = await openStudio({ "studio:open": () => ({ ...snapshot, diagnostics: [problem] }) });
+  const timeline = page.getByRole("region", { name: "Timeline" });
+  await timeline.getByRole("button", { name: "Minimise all tracks" }).click();
+  for (let step = 0; step < 4; step++) await timeline.getByRole("button", { name: "Zoom in" }).click();
+  const seen = () => timeline.getByRole("scrollbar").getAttribute("aria-valuetext");
+  await expect.poll(seen).toBe("00:00.00 to 00:00.40");
+
+  await page.getByRole("tab", { name: "Problems" }).click();
+  await page.getByRole("button", { name: "Odd" }).first().click();
+  await timeline.getByRole("button", { name: "Expand all tracks" }).waitFor();
+  await expect.poll(seen).not.toBe("00:00.00 to 00:00.40");
+  expect(
+    await timeline
+      .getByRole("button", { name: "two", exact: true })
+      .evaluate((clip) => clip === document.activeElement),
+  ).toBe(true);
+});

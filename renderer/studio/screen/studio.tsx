@@ -1,11 +1,13 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { flushSync } from "react-dom";
 import { Banner, SplitPane, useTheme } from "../../kit/index.ts";
 import { useStore } from "../../store.ts";
 import { useWorkspace } from "../../workspace/index.ts";
 import { ProblemsPanel } from "../problems/index.ts";
 import { useNodePreviews, type StudioSession } from "../session/index.ts";
 import { StageFrame } from "../stage/index.ts";
+import { focusClip } from "../timeline/index.ts";
 import { ClipInspector } from "./clip-inspector.tsx";
 import { Dock, DockTabs, type DockPanel } from "./dock.tsx";
 import { ErrorBar } from "./error-bar.tsx";
@@ -88,9 +90,13 @@ export function Studio({ session }: { session: StudioSession }) {
     step: (frames) => playback.seek(Math.max(0, Math.min(lastFrame, playback.state.frame + frames))),
   });
   const showProblem = (clipId: string, frame?: number) => {
-    focus.select(clipId);
+    // Only a timeline that is there comes along to the clip and the playhead.
+    flushSync(() => {
+      focus.select(clipId);
+      setPanel("timeline");
+    });
+    focusClip(clipId);
     if (frame !== undefined) playback.seek(frame);
-    setPanel("timeline");
   };
 
   return (

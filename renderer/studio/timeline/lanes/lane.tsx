@@ -106,6 +106,10 @@ interface ClipBlockProps extends NodeLook {
   isBeside: boolean;
 }
 
+/** Gives a clip the keyboard, which brings it into sight. One of another level stays where it is. */
+export const focusClip = (clipId: string) =>
+  document.querySelector<HTMLElement>(`[data-clip="${CSS.escape(clipId)}"]`)?.focus();
+
 /** One clip is one element, until there is more to say of it: there may be hundreds. */
 const ClipBlock = memo(function ClipBlock(props: ClipBlockProps) {
   const { clip, start, axisFrames, isOpened, isHovered, isEditable, isBeside } = props;
