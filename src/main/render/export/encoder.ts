@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { evenSize, FrameWriter } from "../../background/footage/index.ts";
 import { AAC_ARGS, H264_ARGS, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
+import { pictureStart, streamStart } from "./timed-pictures.ts";
 
 export interface Encoding {
   width: number;
@@ -22,17 +23,14 @@ const STUCK_MS = 60_000;
 /** Longer filter graphs go through a file: systems limit the length of an argument. */
 const LONGEST_ARGUMENT = 8000;
 
-/** ffmpeg's arguments behind the input of frames. A graph that is too long for one is to be read from `graphFile`. */
+/** ffmpeg's arguments behind the input of pictures. A graph that is too long for one is to be read from `graphFile`. */
 export function buildEncodeArgs(
   { width, height, fps, durationInFrames, audio, outputPath }: Encoding,
   graphFile: string,
 ): { args: string[]; graph?: string } {
-  const crop = evenSize(width, height);
-  const video = [
-    ...(crop.length > 0 ? ["-vf", crop.join(",")] : []),
-    ...H264_ARGS,
-    ...["-movflags", "+faststart"],
-  ];
+  // Pictures that stay are repeated only after their colours have been converted.
+  const pictures = [...evenSize(width, height), "format=yuv420p", `fps=${fps}`];
+  const video = [...["-vf", pictures.join(",")], ...H264_ARGS, ...["-movflags", "+faststart"]];
   const end = ["-t", String(durationInFrames / fps)];
   if (audio.length === 0) return { args: [...video, ...end, "-an", outputPath] };
 
@@ -54,30 +52,43 @@ export class Encoder implements AsyncDisposable {
   readonly #frames: FrameWriter;
   readonly #growing: string;
   readonly #output: string;
+  readonly #total: number;
   readonly #stuckMs: number;
+  #written = 0;
+  #last: Uint8Array | undefined;
 
-  private constructor(frames: FrameWriter, growing: string, output: string, stuckMs: number) {
+  private constructor(frames: FrameWriter, growing: string, encoding: Encoding, stuckMs: number) {
     this.#frames = frames;
-    this.#stuckMs = stuckMs;
     this.#growing = growing;
-    this.#output = output;
+    this.#output = encoding.outputPath;
+    this.#total = encoding.durationInFrames;
+    this.#stuckMs = stuckMs;
   }
 
   /** `folder` is for files that the encoder reads while it runs. */
   static async start(encoding: Encoding, folder: string, stuckMs = STUCK_MS): Promise<Encoder> {
-    const { fps, outputPath } = encoding;
+    const { outputPath } = encoding;
     await mkdir(dirname(outputPath), { recursive: true });
     const growing = join(dirname(outputPath), `.export-${randomUUID()}.mp4`);
     const graphFile = join(folder, "sounds.txt");
     const { args, graph } = buildEncodeArgs({ ...encoding, outputPath: growing }, graphFile);
     if (graph !== undefined) await writeFile(graphFile, graph);
-    const input = ["-f", "image2pipe", "-framerate", String(fps), "-c:v", "mjpeg", "-i", "-"];
-    return new Encoder(new FrameWriter([...input, ...args]), growing, outputPath, stuckMs);
+    const frames = new FrameWriter(["-f", "matroska", "-i", "-", ...args]);
+    const encoder = new Encoder(frames, growing, encoding, stuckMs);
+    await frames.write(streamStart(encoding)).catch(() => undefined); // The first picture tells what is wrong.
+    return encoder;
   }
 
-  /** Resolves when the encoder has taken the frame. */
-  write(jpeg: Uint8Array): Promise<void> {
-    return this.#unlessStuck(this.#frames.write(jpeg));
+  /** The next frame. Resolves when the encoder has taken it; one like the last costs nothing. */
+  async write(jpeg: Uint8Array): Promise<void> {
+    const frame = this.#written++;
+    // The last frame says how long the one before it stays.
+    const isEnd = frame === this.#total - 1;
+    if (!isEnd && this.#last && Buffer.compare(this.#last, jpeg) === 0) return;
+    this.#last = jpeg;
+    for (const part of [pictureStart(frame, jpeg.length), jpeg]) {
+      await this.#unlessStuck(this.#frames.write(part));
+    }
   }
 
   async finish(signal?: AbortSignal): Promise<void> {
