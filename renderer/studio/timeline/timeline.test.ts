@@ -135,6 +135,20 @@ test("zooms around the pointer, goes back after fitting, and remembers each leve
   expect(await fit.getAttribute("aria-pressed")).toBe("true");
   await clip("Fish market").dblclick();
   await expect.poll(() => left("Gulls")).toBe(zoomed);
+
+  // What was left as a whole is a whole again, although it has grown meanwhile.
+  await page.evaluate(() => {
+    window.editor.setDuration("gulls", 600);
+    window.editor.undo();
+  });
+  await page.keyboard.press("\\");
+  await expect.poll(() => fit.getAttribute("aria-pressed")).toBe("true");
+  await page.mouse.dblclick(nets - 50, y + 20);
+  await expect.poll(() => left("stalls")).toBe(204);
+  await page.evaluate(() => window.editor.redo());
+  await clip("Fish market").dblclick();
+  await clip("Gulls").waitFor();
+  expect(await fit.getAttribute("aria-pressed")).toBe("true");
 });
 
 test("keeps its scale while a drag makes the video longer, and follows the playhead page by page", async () => {

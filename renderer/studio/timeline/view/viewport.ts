@@ -68,7 +68,10 @@ export interface View extends RangeLimits {
 const NOTHING_DRAWN: DrawnStretch = { from: 0, to: 0, pixelsPerFrame: 0, isForMoment: false, step: 0 };
 const NO_LEVEL = { key: "", durationInFrames: 1, fps: 30 };
 
-/** Where each level was last looked at, for as long as the page lives. */
+/**
+ * Where each level was last looked at, for as long as the page lives. One that was shown as a whole isn't here: it may
+ * be longer when it comes back.
+ */
 const remembered = new Map<string, VisibleRange>();
 
 /**
@@ -231,7 +234,8 @@ export class Viewport extends Store<View> {
     if (view.drawn.isForMoment) {
       this.#restTimer = setTimeout(() => this.#apply(this.state.range, true), REST_MS);
     }
-    if (this.#level) remembered.set(key, view.range);
+    if (view.isFitted) remembered.delete(key);
+    else remembered.set(key, view.range);
     if (!isSame(view, this.state)) this.set(view);
   }
 
