@@ -88,8 +88,15 @@ test("clips of a locked track stay, and a video without clips is built or begun 
   expect(await page.getByText("Build your video").count()).toBe(0);
 });
 
-test("the timeline comes back from the problems as it was, with the chosen one's clip in sight", async () => {
-  const problem = { id: "1", severity: "warning", source: "lint", message: "Odd", clipId: "two" } as const;
+test("the timeline comes back from the problems as it was, with the chosen one in sight", async () => {
+  const problem = {
+    id: "1",
+    severity: "warning",
+    source: "lint",
+    message: "Odd",
+    clipId: "two",
+    frame: 55,
+  } as const;
   const page = await openStudio({ "studio:open": () => ({ ...snapshot, diagnostics: [problem] }) });
   const timeline = page.getByRole("region", { name: "Timeline" });
   await timeline.getByRole("button", { name: "Minimise all tracks" }).click();
@@ -100,7 +107,7 @@ test("the timeline comes back from the problems as it was, with the chosen one's
   await page.getByRole("tab", { name: "Problems" }).click();
   await page.getByRole("button", { name: "Odd" }).first().click();
   await timeline.getByRole("button", { name: "Expand all tracks" }).waitFor();
-  await expect.poll(seen).not.toBe("00:00.00 to 00:00.40");
+  await expect.poll(seen).toBe("00:01.60 to 00:02.00");
   expect(
     await timeline
       .getByRole("button", { name: "two", exact: true })
