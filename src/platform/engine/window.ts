@@ -71,7 +71,10 @@ export class EngineWindow implements AppWindow {
     this.#frame = new WindowFrame(options, opened, () => this.#emit("bounds"));
     this.#page = opened.then((page) => this.#load(page, options.hash));
     this.#page.catch((error: unknown) => {
-      if (!this.#ending) console.error("[windows] a window couldn't be opened", error);
+      if (!this.#ending) {
+        console.error("[windows] a window couldn't be opened", error);
+        process.exitCode = 1; // for whoever started the app, should it end with this
+      }
       void this.#end();
     });
   }
