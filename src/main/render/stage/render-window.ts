@@ -1,4 +1,4 @@
-import { HiddenPageTimeout, type HiddenPage, type Size } from "../../../platform/contract.ts";
+import type { HiddenPage, Size } from "../../../platform/contract.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type {
   CanvasPicture,
@@ -75,19 +75,24 @@ export class RenderWindow implements AsyncDisposable {
   }
 
   /** Runs a script in the page and answers its awaited result. */
-  async exec<Result>(script: string): Promise<Result> {
-    try {
-      return await Promise.race([this.#page.run<Result>(script, { timeoutMs: HANG_MS }), this.#gone]);
-    } catch (error) {
-      if (!(error instanceof HiddenPageTimeout)) throw error;
-      throw new Error(
-        `A component stopped responding for ${HANG_MS / 1000} seconds. Look for an infinite loop or very heavy work.`,
-      );
-    }
+  exec<Result>(script: string): Promise<Result> {
+    return this.#answered(this.#page.run<Result>(script));
   }
 
   resize({ width, height }: Size): Promise<void> {
-    return this.#page.resize({ width, height });
+    return this.#answered(this.#page.resize({ width, height }));
+  }
+
+  /** What the page answers, unless its process ends or it hangs: a component can do that at any time. */
+  async #answered<Result>(answer: Promise<Result>): Promise<Result> {
+    const hung = Promise.withResolvers<never>();
+    const error = `A component stopped responding for ${HANG_MS / 1000} seconds. Look for an infinite loop or very heavy work.`;
+    const timer = setTimeout(() => hung.reject(new Error(error)), HANG_MS);
+    try {
+      return await Promise.race([answer, this.#gone, hung.promise]);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   async load(message: LoadMessage): Promise<void> {
@@ -129,7 +134,7 @@ export class RenderWindow implements AsyncDisposable {
   /** What is shown, by a screenshot; with a `scale` below 1 as a smaller picture. */
   capture(format: "png" | "jpeg", options: { scale?: number } = {}): Promise<Uint8Array> {
     const quality = format === "jpeg" ? { quality: JPEG_QUALITY } : {};
-    return Promise.race([this.#page.capture(format, { ...quality, ...options }), this.#gone]);
+    return this.#answered(this.#page.capture(format, { ...quality, ...options }));
   }
 
   /** How `picture` works from now on. False when the page can't do it that way. */
