@@ -108,7 +108,8 @@ export function Video(props: VideoProps) {
   const key = videoClipCacheKey({ src, startFromSeconds: startFrom, endAtSeconds, fps, playbackRate });
   const stills = videoFrames()[key];
   if (stills) {
-    const still = Math.min(Math.max(0, footage.localFrame), stills.frameCount - 1);
+    // A sequence can begin between two frames, and then all of its own frames lie between two stills.
+    const still = Math.min(Math.max(0, Math.round(footage.localFrame)), stills.frameCount - 1);
     const name = `frame-${String(still).padStart(6, "0")}.jpg`;
     return <ExtractedFrameImage {...look} src={loadedAddress(`${stills.basePath}/${name}`)} />;
   }

@@ -47,21 +47,25 @@ test("shows footage frame by frame, in its colours and at its speed", async () =
   );
   const bt709 = ["-vf", "scale=out_color_matrix=bt709,format=yuv420p", "-colorspace", "bt709", "-crf", "10"];
   await make("-f", "lavfi", "-i", `color=0xC72827:${size}:d=1`, ...bt709, site.file("assets/red.mp4"));
-  const footage = `import { AbsoluteFill } from "ostrel"; import { staticFile, Video } from "ostrel/media";
-    export default ({ src, ...props }) => <AbsoluteFill><Video muted src={staticFile(src)} {...props} /></AbsoluteFill>;`;
+  const footage = `import { Sequence } from "ostrel"; import { staticFile, Video } from "ostrel/media";
+    export default ({ src, from, ...props }) =>
+      <Sequence from={from}><Video muted src={staticFile(src)} {...props} /></Sequence>;`;
   const bars = { src: "assets/bars.mkv", startFrom: 1.03, playbackRate: 1.5 };
   const clips = [
     { component: "Footage.tsx", frames: 30, props: { src: "assets/red.mp4" } },
     { component: "Footage.tsx", frames: 100, props: bars },
+    // Begins between two frames, and a hair after the start of its file.
+    { component: "Footage.tsx", frames: 30, props: { ...bars, from: 9.6, startFrom: 0.1 + 0.2 - 0.3 } },
   ];
   await site.write(video([clips], [SMALL]), { "Footage.tsx": footage });
   const output = site.file("out/footage.mp4");
   expect((await site.export("test", output)).at(-1)).toMatchObject({ state: "done" });
 
-  const shown = barNumbers(output).slice(30);
-  expect(shown).toEqual(
-    Array.from({ length: 100 }, (_, frame) => Math.floor((1.03 + frame / 20) * 24 + 1e-9)),
-  );
+  const shown = barNumbers(output);
+  const expected = (start: number, length: number) =>
+    Array.from({ length }, (_, frame) => Math.floor((start + frame / 20) * 24 + 1e-9));
+  expect(shown.slice(30, 130)).toEqual(expected(1.03, 100));
+  expect(shown.slice(140)).toEqual(expected(0, 20));
   for (const [index, level] of middleColour(output).entries()) {
     expect(Math.abs(level - [0xc7, 0x28, 0x27][index]!)).toBeLessThan(5);
   }
@@ -97,7 +101,10 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
           <Audio src="assets/missing.wav" />
         </>;`,
       "Talk.tsx": `import { Video, staticFile } from "ostrel/media";
-        export default () => <Video src={staticFile("assets/talk.mov")} startFrom={1} playbackRate={2} />;`,
+        export default () => <>
+          <Video src={staticFile("assets/talk.mov")} startFrom={1} playbackRate={2} />
+          <Video src={staticFile("assets/talk.mov")} startFrom={3} endAt={3} />
+        </>;`,
     },
   );
   const output = site.file("out/sound.mp4");

@@ -9,8 +9,8 @@ import { mediaFile } from "./media-file.ts";
 import type { ExportWork } from "./work.ts";
 
 /**
- * The sounds as ffmpeg is to read them, those of clips with dials through these. Sounds without a file, or whose file
- * is silent film, are left out.
+ * The sounds as ffmpeg is to read them, those of clips with dials through these. Sounds without a file, whose file is
+ * silent film, or of which nothing is played, are left out.
  */
 export async function encoderSounds(
   work: ExportWork,
@@ -29,7 +29,8 @@ export async function encoderSounds(
   for (const sound of sounds) {
     const file = mediaFile(workspace, sound.src);
     const channels = file && channelsOf.get(file);
-    if (!channels) continue;
+    const { mediaStartSeconds = 0, mediaEndSeconds = Infinity } = sound;
+    if (!channels || mediaEndSeconds <= mediaStartSeconds) continue;
     const clip = { ...sound, file, channels, playbackRate: speeds.get(sound.id) ?? 1 };
     const settings = dials.get(sound.sceneId ?? "");
     const src = originalMediaPath(sound.src);

@@ -6,3 +6,6 @@ export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK, type FfmpegRun, type Ru
 /** H.264 that every player reads, at a quality that keeps edits clean. */
 export const H264_ARGS: readonly string[] = ["-c:v", "libx264", "-pix_fmt", "yuv420p", "-crf", "18"];
 export const AAC_ARGS: readonly string[] = ["-c:a", "aac", "-b:a", "192k"];
+
+/** Seconds as ffmpeg reads them: it refuses the exponents that tiny numbers are written with. */
+export const secondsArgument = (seconds: number): string => String(Math.abs(seconds) < 1e-6 ? 0 : seconds);

@@ -3,7 +3,7 @@ import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
 import { hashString } from "../../../shared/hash.ts";
 import { META_DIR, resolveInside } from "../../workspace/index.ts";
-import { runFfmpeg } from "../ffmpeg/index.ts";
+import { runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
 
 const CACHE_LIMIT = 1024 ** 3;
 
@@ -32,8 +32,8 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
   let job = running.get(output);
   if (!job) {
     const stretch = [
-      ...(start !== undefined && start > 0 ? ["-ss", String(start)] : []),
-      ...(end !== undefined ? ["-to", String(end)] : []),
+      ...(start !== undefined && start > 0 ? ["-ss", secondsArgument(start)] : []),
+      ...(end !== undefined ? ["-to", secondsArgument(end)] : []),
     ];
     job = make(output, [...stretch, "-i", source, "-vn", "-af", filters]).finally(() =>
       running.delete(output),

@@ -1,4 +1,5 @@
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
+import { secondsArgument } from "../ffmpeg/index.ts";
 import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
 
 /** One sound of an export, with the file that ffmpeg reads. */
@@ -39,12 +40,14 @@ function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): str
   const filters: string[] = [];
   if (mediaStartSeconds !== undefined || mediaEndSeconds !== undefined) {
     const start = mediaStartSeconds ?? 0;
-    filters.push(`atrim=start=${start}:end=${mediaEndSeconds ?? start + seconds}`, "asetpts=PTS-STARTPTS");
+    const [from, to] = [start, mediaEndSeconds ?? start + seconds].map(secondsArgument);
+    filters.push(`atrim=start=${from}:end=${to}`, "asetpts=PTS-STARTPTS");
   }
   filters.push(...tempo(clip.playbackRate));
   if (clip.loop) filters.push("aloop=loop=-1:size=2e+09");
   // A sequence may begin before the video does: the sound is then under way at its first frame.
-  if (startFromFrame < 0) filters.push(`atrim=start=${-startFromFrame / fps}`, "asetpts=PTS-STARTPTS");
+  if (startFromFrame < 0)
+    filters.push(`atrim=start=${secondsArgument(-startFromFrame / fps)}`, "asetpts=PTS-STARTPTS");
   const delay = Math.round((startFromFrame / fps) * 1000);
   if (delay > 0) filters.push(`adelay=${delay}|${delay}:all=1`);
   // After the delay, where the filter's time is the video's time.
