@@ -80,9 +80,10 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   ];
   await make(...tone(500, 9), "-ac", "1", site.file("assets/mono.wav"));
   await make(...tone(900, 9), "-af", "pan=5.1|c4=c0", site.file("assets/surround.wav"));
-  // Footage whose tone changes after 2 seconds of its own.
-  const change = "aevalsrc='0.2*sin(if(lt(t,2),1300,1700)*2*PI*t)':d=6:s=48000";
-  const picture = ["-f", "lavfi", "-i", "color=s=64x64:d=6", "-f", "lavfi", "-i", change];
+  // Footage whose sound begins late, and whose tone changes after 2 seconds of its own.
+  const change = "aevalsrc='0.2*sin(if(lt(t,0.6),1300,1700)*2*PI*t)':d=4.6:s=48000";
+  const late = ["-itsoffset", "1.4", "-f", "lavfi", "-i", change];
+  const picture = ["-f", "lavfi", "-i", "color=s=64x64:d=6", ...late];
   await make(...picture, "-c:a", "pcm_s16le", site.file("assets/talk.mov"));
 
   await site.write(
@@ -116,8 +117,8 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
 
   const loud = soundOf(output);
   const levels = (hertz: number) =>
-    [0.6, 1.2, 1.8, 2.2, 3.2, 3.8].map((second) => Number((loud(hertz, second) / 0.2).toFixed(1)));
-  expect(levels(500)).toEqual([0.3, 0.6, 0.9, 1, 1, 1]);
+    [0.6, 1.4, 1.8, 2.2, 3.2, 3.8].map((second) => Number((loud(hertz, second) / 0.2).toFixed(1)));
+  expect(levels(500)).toEqual([0.3, 0.7, 0.9, 1, 1, 1]);
   expect(levels(1300)).toEqual([0, 0.5, 0, 0, 0, 0]);
   expect(levels(1700)).toEqual([0, 0, 0.5, 0.5, 0, 0]);
   expect(levels(900)).toEqual([0, 0, 0, 0, 0.7, 0]);

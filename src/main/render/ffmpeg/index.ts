@@ -9,3 +9,6 @@ export const AAC_ARGS: readonly string[] = ["-c:a", "aac", "-b:a", "192k"];
 
 /** Seconds as ffmpeg reads them: it refuses the exponents that tiny numbers are written with. */
 export const secondsArgument = (seconds: number): string => String(Math.abs(seconds) < 1e-6 ? 0 : seconds);
+
+/** A filter that fills the time before a file's sound begins, and gaps in it, with silence: else the rest comes early. */
+export const KEEP_TIMES = "aresample=async=1:first_pts=0";

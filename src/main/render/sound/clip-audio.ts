@@ -3,7 +3,7 @@ import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
 import { hashString } from "../../../shared/hash.ts";
 import { META_DIR, resolveInside } from "../../workspace/index.ts";
-import { runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
+import { KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
 
 const CACHE_LIMIT = 1024 ** 3;
 
@@ -22,7 +22,7 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
   const source = resolveInside(root, src);
   const file = fs.statSync(source);
   if (!file.isFile()) throw new Error(`Not a file: ${src}`);
-  const filters = clipAudioFilters(settings).join(",");
+  const filters = [KEEP_TIMES, ...clipAudioFilters(settings)].join(",");
   const key = hashString([src, file.size, file.mtimeMs, filters, start ?? "", end ?? ""].join("|"));
   const output = path.join(root, META_DIR, "cache", "clip-audio", `${key}.wav`);
   if (fs.existsSync(output)) {

@@ -1,5 +1,5 @@
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
-import { secondsArgument } from "../ffmpeg/index.ts";
+import { KEEP_TIMES, secondsArgument } from "../ffmpeg/index.ts";
 import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
 
 /** One sound of an export, with the file that ffmpeg reads. */
@@ -41,7 +41,7 @@ function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): str
   if (mediaStartSeconds !== undefined || mediaEndSeconds !== undefined) {
     const start = mediaStartSeconds ?? 0;
     const [from, to] = [start, mediaEndSeconds ?? start + seconds].map(secondsArgument);
-    filters.push(`atrim=start=${from}:end=${to}`, "asetpts=PTS-STARTPTS");
+    filters.push(KEEP_TIMES, `atrim=start=${from}:end=${to}`, "asetpts=PTS-STARTPTS");
   }
   filters.push(...tempo(clip.playbackRate));
   if (clip.loop) filters.push("aloop=loop=-1:size=2e+09");

@@ -43,7 +43,6 @@ export class RenderWindow implements AsyncDisposable {
   readonly #page: HiddenPage;
   /** Rejects when the page's process has ended, so that nobody waits for its answer. */
   readonly #gone: Promise<never>;
-  #isGone = false;
   #manifest: VideoManifest | undefined;
   #way: CaptureWay = "screenshot";
   /** What the canvas handed out last. */
@@ -51,12 +50,7 @@ export class RenderWindow implements AsyncDisposable {
 
   private constructor(page: HiddenPage) {
     this.#page = page;
-    this.#gone = new Promise((_, reject) =>
-      page.onGone((reason) => {
-        this.#isGone = true;
-        reject(new Error(reason));
-      }),
-    );
+    this.#gone = new Promise((_, reject) => page.onGone((reason) => reject(new Error(reason))));
     this.#gone.catch(() => undefined);
   }
 
@@ -67,11 +61,6 @@ export class RenderWindow implements AsyncDisposable {
     const url = "qx-stage://app/stage.html?mode=render";
     const options = { url, size: { width, height }, transparent, ...(signal && { signal }) };
     return new RenderWindow(await desktop().hiddenPages.open(options));
-  }
-
-  /** The page's process has ended by itself. */
-  get isGone(): boolean {
-    return this.#isGone;
   }
 
   /** Runs a script in the page and answers its awaited result. */

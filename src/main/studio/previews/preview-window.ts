@@ -20,8 +20,9 @@ export function inPreviewWindow<Result>(
   const result = last.then(async () => {
     clearTimeout(idle);
     try {
-      if (open) await open.resize(size);
-      else open = await RenderWindow.create(size, { transparent: true });
+      // A component of an earlier job may have brought it down since: this one has no part in that.
+      await open?.resize(size).catch(close);
+      open ??= await RenderWindow.create(size, { transparent: true });
       return await job(open);
     } catch (error) {
       // Whatever state it is in, the next job gets a sound one.
