@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { probeVideo } from "../../background/footage/index.ts";
 import { runFfmpeg } from "../ffmpeg/index.ts";
 import { BARS_FILTER, barNumbers } from "../testing/decode.ts";
 import { extractFrames } from "./footage-stills.ts";
@@ -65,6 +66,14 @@ test("holds the last picture of footage that has ended", async () => {
   const past = { input: join(folder, "25.mp4"), outDir, fps: 30, startFromSeconds: 60, playbackRate: 1 };
   expect(await extractFrames({ ...past, frameCount: 20 })).toBe(1);
   expect(barNumbers(join(outDir, "frame-%06d.jpg"))).toEqual([FRAMES - 1]);
+});
+
+test("widens footage whose pixels aren't square, as players do", async () => {
+  const [input, outDir] = [join(folder, "wide.mp4"), join(folder, "wide")];
+  const lavfi = ["-f", "lavfi", "-i", "color=red:s=144x108:d=1", "-vf", "setsar=4/3"];
+  await runFfmpeg({ args: [...lavfi, input] });
+  await extractFrames({ input, outDir, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 });
+  expect(await probeVideo(join(outDir, "frame-000000.jpg"))).toMatchObject({ width: 192, height: 108 });
 });
 
 test("says which file it can't read", async () => {

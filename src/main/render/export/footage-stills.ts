@@ -35,11 +35,15 @@ export const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playba
     `fps=fps=${fps}:round=up:start_time=0`,
   ].join(",");
 
-/** JPEG pictures have one matrix and the full range, whatever the footage has. HDR is brought down to a screen's range. */
-function jpegColours(info: FootageInfo): string {
+/**
+ * JPEG pictures have one matrix, the full range and square pixels, whatever the footage has. HDR is brought down to a
+ * screen's range.
+ */
+function toJpeg(info: FootageInfo): string {
+  const square = "w=iw*sar:h=ih";
   const jpeg = "out_color_matrix=bt601:out_range=full,format=yuvj420p";
-  if (info.toneMap) return `${rgbFilters(info, info.width, info.height)},scale=${jpeg}`;
-  return `scale=in_color_matrix=${info.matrix}:in_range=${info.fullRange ? "full" : "limited"}:${jpeg}`;
+  if (info.toneMap) return `${rgbFilters(info, info.width, info.height)},scale=${square}:${jpeg}`;
+  return `scale=${square}:in_color_matrix=${info.matrix}:in_range=${info.fullRange ? "full" : "limited"}:${jpeg}`;
 }
 
 /**
@@ -56,7 +60,7 @@ export async function extractFrames(stretch: FootageStretch, signal?: AbortSigna
       ...["-hide_banner", "-loglevel", "error", "-y", "-progress", "pipe:1"],
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
-      ...["-i", input, "-an", "-sn", "-vf", `${filters},${jpegColours(info)}`],
+      ...["-i", input, "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
       ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
     ];
     const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });
