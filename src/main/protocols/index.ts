@@ -27,13 +27,14 @@ const READABLE_META = `${META_DIR}/cache/background/`;
 /** Token of a running export → its folder of stills. */
 const renderRoots = new Map<string, string>();
 
-/** Workspaces whose media an export still reads, whatever their windows do. */
-const kept = new Set<Workspace>();
+/** Workspaces whose media an export still reads, whatever their windows do: one entry for each export. */
+const kept = new Set<{ workspace: Workspace }>();
 
 /** Keeps a workspace's files loadable until the answer is disposed of, also when its window closes it. */
 export function keepReachable(workspace: Workspace): Disposable {
-  kept.add(workspace);
-  return { [Symbol.dispose]: () => void kept.delete(workspace) };
+  const entry = { workspace };
+  kept.add(entry);
+  return { [Symbol.dispose]: () => void kept.delete(entry) };
 }
 
 export const registerRenderRoot = (token: string, folder: string) => void renderRoots.set(token, folder);
@@ -48,7 +49,9 @@ export function registerProtocols(schemes: Schemes, sources: ProtocolSources): v
 
 async function serveMedia(request: Request, sources: ProtocolSources): Promise<Response> {
   const { host, search } = new URL(request.url);
-  const workspace = sources.workspaceById(host) ?? kept.values().find(({ manifest }) => manifest.id === host);
+  const workspace =
+    sources.workspaceById(host) ??
+    kept.values().find(({ workspace }) => workspace.manifest.id === host)?.workspace;
   if (!workspace) return refuse(404, "Workspace not open");
   const pathname = decodedPath(request);
   if (pathname === null) return refuse(400, "Bad request");

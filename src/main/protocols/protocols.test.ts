@@ -6,7 +6,7 @@ import type { Schemes } from "../../platform/contract.ts";
 import { backgroundUrl, resolveBackground } from "../../shared/backgrounds.ts";
 import { CLIP_AUDIO_NEUTRAL, processedAudioUrl } from "../../shared/clip-audio.ts";
 import type { Workspace } from "../workspace/index.ts";
-import { registerProtocols, registerRenderRoot, unregisterRenderRoot } from "./index.ts";
+import { keepReachable, registerProtocols, registerRenderRoot, unregisterRenderRoot } from "./index.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "protocols-"));
 const handlers = new Map<string, Parameters<Schemes["handle"]>[1]>();
@@ -150,4 +150,14 @@ test("lets the file go when the asker leaves", async () => {
   leaving.abort();
   await reader.cancel();
   await expect.poll(openFiles).toBe(0);
+});
+
+test("keeps a closed workspace's files for as long as one export reads them", async () => {
+  const closed = { root: path.join(folder, "ws"), manifest: { id: "closed" } } as Workspace;
+  const status = async () => (await load("qx-media://closed/assets/empty.bin")).status;
+  const [cancelled, next] = [keepReachable(closed), keepReachable(closed)];
+  cancelled[Symbol.dispose]();
+  expect(await status()).toBe(200);
+  next[Symbol.dispose]();
+  expect(await status()).toBe(404);
 });
