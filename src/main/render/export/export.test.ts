@@ -212,7 +212,8 @@ test.each([
     "red.mp4 is used in this video. Give the export another name.",
   ],
 ])("a failed export %s", async (_, source, message) => {
-  await site.write(video([[{ component: "Broken.tsx", frames: 130 }]], [SMALL]), { "Broken.tsx": source });
+  // Short enough that its middle, which one window has seen before, isn't broken yet.
+  await site.write(video([[{ component: "Broken.tsx", frames: 90 }]], [SMALL]), { "Broken.tsx": source });
   const before = readFileSync(site.file("assets/red.mp4"));
   const statuses = await site.export("test", site.file("assets/red.mp4"));
   expect(statuses.at(-1)).toEqual({ state: "error", video: "test", message });
