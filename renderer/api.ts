@@ -1,3 +1,4 @@
+import { errorText } from "../src/shared/base/errors.ts";
 import type { Api } from "../src/shared/bridge/index.ts";
 
 declare global {
@@ -12,7 +13,4 @@ export const api: Api = globalThis.window?.api;
 
 /** The sentence that a failed request's handler gave, without what the way here may have put before it. */
 export const ipcErrorMessage = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).replace(
-    /^Error invoking remote method '[^']*': (Error: )?/,
-    "",
-  );
+  errorText(error).replace(/^Error invoking remote method '[^']*': (Error: )?/, "");

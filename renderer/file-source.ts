@@ -16,7 +16,7 @@ class FileChanges extends Store<ReadonlyMap<string, number>> {
 const changes = new FileChanges();
 
 /**
- * What an element, a player or `fetch` takes for a file of the workspace. A page's engine never loads an address
+ * What an element, a player or `fetch` takes for a file of the workspace. A page's browser never loads an address
  * again, so a file that has changed has another one.
  */
 export function fileSource(path: string): string {

@@ -1,11 +1,13 @@
 import { lazy, Suspense } from "react";
-import { App } from "./app/app.tsx";
-import { viewFromHash, type Route } from "./app/route.ts";
-import { StartupScreen } from "./app/startup-screen.tsx";
-import { Centered } from "./kit/index.ts";
+import { App } from "./shell/app/app.tsx";
+import { viewFromHash, type Route } from "./shell/app/route.ts";
+import { StartupScreen } from "./shell/app/startup-screen.tsx";
+import { Centered } from "./shell/kit/index.ts";
 import { showPage } from "./page.tsx";
 
-const AboutWindow = lazy(async () => ({ default: (await import("./about/about-window.tsx")).AboutWindow }));
+const AboutWindow = lazy(async () => ({
+  default: (await import("./shell/app/about/about-window.tsx")).AboutWindow,
+}));
 
 function screenFor(route: Route) {
   if (route.view === "about") return <AboutWindow />;

@@ -1,7 +1,8 @@
 import { TriangleAlert } from "lucide-react";
 import { Component, StrictMode, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
-import { Button, EmptyState, ThemeProvider, Toaster, TooltipProvider } from "./kit/index.ts";
+import { errorText } from "../src/shared/base/errors.ts";
+import { Button, EmptyState, ThemeProvider, Toaster, TooltipProvider } from "./shell/kit/index.ts";
 import "./styles/index.css";
 
 /** Shows a screen with what every page has around it: the theme, the tooltips' shared delay and the notices. */
@@ -24,7 +25,7 @@ class FaultBoundary extends Component<{ children: ReactNode }, { fault?: string 
   override state: { fault?: string } = {};
 
   static getDerivedStateFromError(error: unknown) {
-    return { fault: error instanceof Error ? error.message : String(error) };
+    return { fault: errorText(error) };
   }
 
   override render() {

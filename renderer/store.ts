@@ -1,9 +1,10 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../src/shared/base/listeners.ts";
 
 /** State that lives outside React. Its class replaces it through `set`; screens read it with `useStore`. */
 export class Store<State> {
   #state: State;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
 
   constructor(state: State) {
     this.#state = state;
@@ -16,16 +17,16 @@ export class Store<State> {
   protected set(state: State): void {
     if (Object.is(state, this.#state)) return;
     this.#state = state;
-    for (const listener of [...this.#listeners]) listener();
+    this.#listeners.emit();
   }
 
-  /** Somebody begins to look. */
+  /** Called whenever a listener subscribes. */
   protected watched(): void {}
 
   readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
+    const unsubscribe = this.#listeners.subscribe(listener);
     this.watched();
-    return () => this.#listeners.delete(listener);
+    return unsubscribe;
   };
 }
 
@@ -33,10 +34,10 @@ export const useStore = <State>(store: Store<State>): State =>
   useSyncExternalStore(store.subscribe, () => store.state);
 
 /**
- * Something whose every change the process tells. It is asked for once, when the first screen shows it, and
- * undefined until it is known.
+ * A value of the process, which pushes its every change. It is requested once, when the first screen shows it,
+ * and undefined until it is known.
  */
-export class Told<Value> extends Store<Value | undefined> {
+export class RemoteStore<Value> extends Store<Value | undefined> {
   readonly #ask: () => Promise<Value>;
   readonly #listen: (listener: (value: Value) => void) => void;
   #isFollowed = false;
@@ -50,24 +51,24 @@ export class Told<Value> extends Store<Value | undefined> {
   protected override watched(): void {
     if (this.#isFollowed) return;
     this.#isFollowed = true;
-    let isTold = false;
+    let wasPushed = false;
     this.#listen((value) => {
-      isTold = true;
+      wasPushed = true;
       this.set(value);
     });
     this.#ask().then(
-      // What was told meanwhile is newer than this answer.
-      (value) => !isTold && this.set(value),
+      // What was pushed meanwhile is newer than this answer.
+      (value) => !wasPushed && this.set(value),
       (error: unknown) => console.error(error),
     );
   }
 }
 
 /** Of requests that overlap, only the newest one's answer counts. */
-export class Newest {
+export class LatestRequest {
   #count = 0;
 
-  /** Begins a request; answers whether it is still the newest. */
+  /** Begins a request; returns a check of whether it is still the latest. */
   start(): () => boolean {
     const number = ++this.#count;
     return () => number === this.#count;

@@ -1,7 +1,8 @@
+import { componentPositions } from "../src/shared/component-problems.ts";
+import { clamp } from "../src/shared/base/numbers.ts";
 import { isComponentClip } from "../src/shared/schema/manifest.ts";
 import { listAllClips } from "../src/shared/schema/placements.ts";
 import type { StageError } from "../src/shared/stage-protocol.ts";
-import { componentPositions } from "../src/shared/studio.ts";
 import { post } from "./host.ts";
 import { plainMessage } from "./react-messages.ts";
 import { currentDuration, RENDER_MODE, state } from "./state.ts";
@@ -9,7 +10,7 @@ import { currentDuration, RENDER_MODE, state } from "./state.ts";
 /** Tells where playback stands. A frame past the end of what is shown becomes the last one. */
 export function reportFrame(): void {
   const durationInFrames = currentDuration();
-  state.frame = Math.max(0, Math.min(state.frame, durationInFrames - 1));
+  state.frame = clamp(state.frame, 0, durationInFrames - 1);
   post({ type: "frame", frame: state.frame, playing: state.playing, durationInFrames });
 }
 

@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import * as esbuild from "esbuild";
 import { StudioSession } from "../src/main/studio/index.ts";
 import { Workspace } from "../src/main/workspace/index.ts";
-import { ALLOWED_IMPORTS } from "../src/shared/studio.ts";
+import { ALLOWED_IMPORTS } from "../src/shared/studio-protocol.ts";
 import { StageSite, video } from "./testing/stage-site.ts";
 
 const ROUNDS = 40;

@@ -1,7 +1,7 @@
 import type { VideoManifest } from "../src/shared/schema/manifest.ts";
 import { viewDuration } from "../src/shared/schema/placements.ts";
 import type { StageView } from "../src/shared/stage-protocol.ts";
-import type { FileBackgrounds } from "../src/shared/studio.ts";
+import type { FileBackgrounds } from "../src/shared/studio-protocol.ts";
 import type { LoadedModule } from "./modules/load.ts";
 
 export interface StageState {

@@ -26,9 +26,9 @@ test("a window has the size of what it shows, unless the person has sized it sin
   const place = () => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
   await page.evaluate((root) => window.api.workspace.open(root), app.folder("One"));
   await expect.poll(place).toEqual([60, 30, 1480, 940]);
-  const engine = await page.context().newCDPSession(page);
-  const { windowId } = await engine.send("Browser.getWindowForTarget");
-  await engine.send("Browser.setWindowBounds", { windowId, bounds: { width: 1000, height: 700 } });
+  const chromium = await page.context().newCDPSession(page);
+  const { windowId } = await chromium.send("Browser.getWindowForTarget");
+  await chromium.send("Browser.setWindowBounds", { windowId, bounds: { width: 1000, height: 700 } });
   await page.evaluate((root) => window.api.workspace.open(root), app.folder("Two"));
   await page.evaluate(() => window.api.app.setLayout("restore"));
   expect((await place()).slice(2)).toEqual([1000, 700]);

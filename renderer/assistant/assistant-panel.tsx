@@ -1,4 +1,4 @@
-import { AppLogo, Centered } from "../kit/index.ts";
+import { AppLogo, Centered } from "../shell/kit/index.ts";
 
 /** Beside the tabs, for as long as the workspace is open. */
 export const AssistantPanel = () => (

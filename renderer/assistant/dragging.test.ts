@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openPage } from "../testing/index.ts";
 
 test("files may be dropped anywhere in an area, and other drags aren't its business", async () => {
-  const page = await openPage({ module: "assistant/dragging.page.tsx" });
+  const page = await openPage({ module: "assistant/dragging.fixture.tsx" });
   const [area, inside] = [page.getByLabel("Area"), page.getByText("Inside")];
   const said = () => page.getByRole("status").textContent();
   const files = await page.evaluateHandle(() => {

@@ -1,5 +1,5 @@
 import { useState, type DragEvent } from "react";
-import type { ChatReference } from "../../src/shared/attachments.ts";
+import type { ChatReference } from "../../src/shared/assistant/attachments.ts";
 
 export const REFERENCE_MIME = "application/x-ostrel-reference";
 

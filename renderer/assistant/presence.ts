@@ -1,4 +1,4 @@
-import type { ComponentPresence, StudioPresence } from "../../src/shared/chat.ts";
+import type { ComponentPresence, StudioPresence } from "../../src/shared/assistant/chat.ts";
 
 // What the person looks at. Each chat request takes it along.
 let studio: StudioPresence | null = null;

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { Listeners } from "../../src/shared/base/listeners.ts";
 
 /**
  * How the page's views reach the assistant without holding the chat: they post what it should do, and the chat
@@ -13,27 +14,18 @@ export interface AssistantRequest {
 /** "queued": a request waits and nothing runs. */
 export type AssistantActivity = "idle" | "queued" | "running";
 
-type Listener = () => void;
 let pending: AssistantRequest | null = null;
 let busy = false;
-const requestListeners = new Set<Listener>();
-const activityListeners = new Set<Listener>();
-
-const tell = (listeners: Set<Listener>) => {
-  for (const listener of [...listeners]) listener();
-};
-const subscribeTo = (listeners: Set<Listener>) => (listener: Listener) => {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-};
+const requestListeners = new Listeners();
+const activityListeners = new Listeners();
 
 /** A newer request takes the place of one that still waits. */
 export function requestAssistantMessage({ text, procedure }: AssistantRequest): void {
   const trimmed = text.trim();
   if (!trimmed) return;
   pending = { text: trimmed, procedure };
-  tell(activityListeners);
-  tell(requestListeners);
+  activityListeners.emit();
+  requestListeners.emit();
 }
 
 /** For whoever sends the request on. It counts as running from here, before its turn has begun. */
@@ -42,21 +34,21 @@ export function takeAssistantMessage(): AssistantRequest | null {
   pending = null;
   if (taken) {
     busy = true;
-    tell(activityListeners);
+    activityListeners.emit();
   }
   return taken;
 }
 
-export const subscribeAssistantMessage = subscribeTo(requestListeners);
+export const subscribeAssistantMessage = requestListeners.subscribe;
 
 export function setAssistantBusy(now: boolean): void {
   if (now === busy) return;
   busy = now;
-  tell(activityListeners);
+  activityListeners.emit();
 }
 
 export const getActivity = (): AssistantActivity => (busy ? "running" : pending ? "queued" : "idle");
-export const subscribeActivity = subscribeTo(activityListeners);
+export const subscribeActivity = activityListeners.subscribe;
 export const useAssistantActivity = () => useSyncExternalStore(subscribeActivity, getActivity);
 
 /**
@@ -65,21 +57,18 @@ export const useAssistantActivity = () => useSyncExternalStore(subscribeActivity
  */
 export function channel<Value>() {
   let waiting: Value | null = null;
-  const listeners = new Set<(value: Value) => void>();
+  const listeners = new Listeners<[Value]>();
   return {
     request(value: Value): void {
       if (listeners.size === 0) waiting = value;
-      for (const listener of [...listeners]) listener(value);
+      listeners.emit(value);
     },
     take(): Value | null {
       const taken = waiting;
       waiting = null;
       return taken;
     },
-    subscribe(listener: (value: Value) => void) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: listeners.subscribe,
   };
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { toast } from "../kit/index.ts";
+import { toast } from "../shell/kit/index.ts";
 import {
   getActivity,
   requestAssistantMessage,

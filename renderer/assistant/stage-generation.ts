@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from "react";
-import { toast } from "../kit/index.ts";
+import { Listeners } from "../../src/shared/base/listeners.ts";
+import { toast } from "../shell/kit/index.ts";
 import { getActivity, requestAssistantMessage, subscribeActivity } from "./requests.ts";
 
 /** How long a request may wait before the stage gives up on it. */
@@ -14,10 +15,7 @@ interface Generation {
   timer?: ReturnType<typeof setTimeout>;
 }
 const generations = new Map<string, Generation>();
-const listeners = new Set<() => void>();
-const tell = () => {
-  for (const listener of [...listeners]) listener();
-};
+const listeners = new Listeners();
 
 export const isGenerating = (key: string) => generations.has(key);
 
@@ -26,14 +24,14 @@ export function endStageGeneration(key: string): void {
   if (!generation) return;
   clearTimeout(generation.timer);
   generations.delete(key);
-  tell();
+  listeners.emit();
 }
 
 export function startStageGeneration(request: { key: string; text: string; procedure?: string }): void {
   const { key, text, procedure } = request;
   endStageGeneration(key);
   generations.set(key, { started: false });
-  tell();
+  listeners.emit();
   requestAssistantMessage({ text, procedure });
 }
 
@@ -56,14 +54,9 @@ function giveUp(key: string): void {
   toast.error("The assistant didn't start. Check the assistant panel and try again.");
 }
 
-const subscribe = (listener: () => void) => {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-};
-
 /** `done`: the stage has content. It is then never shown as being written. */
 export function useStageGeneration({ key, done }: { key: string; done: boolean }) {
-  const isOpen = useSyncExternalStore(subscribe, () => isGenerating(key));
+  const isOpen = useSyncExternalStore(listeners.subscribe, () => isGenerating(key));
   useEffect(() => {
     if (done) endStageGeneration(key);
   }, [key, done]);

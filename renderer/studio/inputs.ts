@@ -1,8 +1,8 @@
-import type { FileBackgrounds, NodePreview } from "../../src/shared/studio.ts";
+import type { FileBackgrounds, NodePreview } from "../../src/shared/studio-protocol.ts";
 import type { Clip, SceneClip, Track } from "../../src/shared/schema/browser.ts";
-import type { FilePeaks } from "../kit/index.ts";
+import type { FilePeaks } from "../shell/kit/index.ts";
 import type { Store } from "../store.ts";
-import type { StudioEditor } from "./editor/index.ts";
+import type { StudioEditor } from "./model/index.ts";
 
 /** What the stage says of itself, many times a second. Only what has to move with it reads it. */
 export interface Playback {

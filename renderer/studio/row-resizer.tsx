@@ -1,5 +1,5 @@
 import { useRef, type KeyboardEvent } from "react";
-import { Tooltip } from "../kit/index.ts";
+import { Tooltip } from "../shell/kit/index.ts";
 
 /** How far an arrow key moves the divider, in pixels. */
 const KEY_STEP = 16;

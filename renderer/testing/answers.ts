@@ -1,4 +1,4 @@
-import { DEFAULT_SETTINGS, type AppSettings } from "../../src/shared/settings.ts";
+import { DEFAULT_SETTINGS, type AppSettings } from "../../src/shared/app/settings.ts";
 import type { Answers } from "./bridge.ts";
 import { account, updates, video, workflow, workspace } from "./fixtures.ts";
 

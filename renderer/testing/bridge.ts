@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import type { Page } from "playwright-core";
+import { errorText } from "../../src/shared/base/errors.ts";
 import type {
   EventChannel,
   Events,
@@ -116,7 +117,7 @@ export class ScriptedBridge {
     try {
       return { result: await answered };
     } catch (error) {
-      return { error: error instanceof Error ? error.message : String(error) };
+      return { error: errorText(error) };
     }
   }
 

@@ -1,9 +1,9 @@
-import type { AccountStatus } from "../../src/shared/account.ts";
+import type { AccountStatus } from "../../src/shared/app/account.ts";
 import { FORMAT_PRESETS, toFormat } from "../../src/shared/formats.ts";
-import type { UpdateStatus } from "../../src/shared/updates.ts";
-import type { VideoSummary } from "../../src/shared/videos.ts";
-import { STAGE_IDS, type StageCheck, type WorkflowStatus } from "../../src/shared/workflow.ts";
-import type { WorkspaceInfo } from "../../src/shared/workspace.ts";
+import type { UpdateStatus } from "../../src/shared/app/updates.ts";
+import type { VideoSummary } from "../../src/shared/workspace/videos.ts";
+import { STAGE_IDS, type StageCheck, type WorkflowStatus } from "../../src/shared/workspace/workflow.ts";
+import type { WorkspaceInfo } from "../../src/shared/workspace/files.ts";
 
 export const account = (patch: Partial<AccountStatus> = {}): AccountStatus => ({
   signedIn: true,

@@ -1,6 +1,6 @@
 import { chromium, type Browser, type Page } from "playwright-core";
 import { afterAll, onTestFinished } from "vitest";
-import { findBrowser } from "../../src/platform/engine/find-browser.ts";
+import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { ScriptedBridge, type Answers } from "./bridge.ts";
 import { buildPage, buildStage } from "./build.ts";
 import { serve, type Site } from "./site.ts";
@@ -9,7 +9,7 @@ export interface OpenPageOptions {
   /** What the process answers. */
   answers?: Answers;
   /**
-   * A module below `renderer/` that shows something of its own through `showPage`, as "studio/timeline.page.tsx".
+   * A module below `renderer/` that shows something of its own through `showPage`, as "studio/timeline.fixture.tsx".
    * Without one it is the app's page.
    */
   module?: string;

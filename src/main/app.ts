@@ -2,11 +2,11 @@ import type { Desktop } from "../platform/contract.ts";
 import { registerProtocols } from "./protocols/index.ts";
 import { cancelRender, processClipAudio, renderEnded, startRendering } from "./render/index.ts";
 import { openPublicPage, openService, registerDeepLinks } from "./service/index.ts";
-import { AskedFolders } from "./shell/asked-folders.ts";
+import { OpenRequests } from "./shell/open-requests.ts";
 import { createMenuBuilder } from "./shell/menu.ts";
 import { NarrationWindows } from "./shell/narration-windows.ts";
 import { answerRequests } from "./shell/page-requests.ts";
-import { tellParts, type AppPart } from "./shell/parts.ts";
+import { runHooks, type LifecycleHooks } from "./shell/lifecycle.ts";
 import { allowMediaFromApp } from "./shell/permissions.ts";
 import { relayEvents } from "./shell/relays.ts";
 import { pageHandlers } from "./shell/requests/index.ts";
@@ -24,7 +24,7 @@ import { OpenWorkspaces } from "./shell/workspaces.ts";
 import { appState, installWriteTracking } from "./workspace/index.ts";
 
 /** What the shell tells of the app's start and end, and of workspaces that open and close. */
-const PARTS: readonly AppPart[] = [];
+const HOOKS: readonly LifecycleHooks[] = [];
 
 /** Runs the app on a desktop, as its only instance. */
 export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {
@@ -37,7 +37,7 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   startRendering(desktop);
 
   const shell = createShell(desktop);
-  const askedFolders = new AskedFolders(shell, app);
+  const openRequests = new OpenRequests(shell, app);
   registerDeepLinks(() => undefined); // A link has nowhere to lead but to the app itself.
   app.onSecondStart(() => {
     if (desktop.windows.all().length === 0) shell.windows.createAppWindow();
@@ -51,7 +51,7 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   });
   answerRequests(desktop.windows, pageHandlers(shell));
   relayEvents(shell);
-  void tellParts(PARTS, "start", shell);
+  void runHooks(HOOKS, "start", shell);
   keepMenuCurrent(shell);
   void appState.syncRecentDocuments();
   prepareToQuit(shell);
@@ -64,7 +64,7 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   // Whatever becomes of this window, the folders that were asked for open, and later ones too.
   await window.whenLoaded().catch(() => undefined);
   markStartup("renderer:loaded");
-  await askedFolders.openFirst(window);
+  await openRequests.openFirst(window);
   startUpdater();
 }
 
@@ -78,7 +78,7 @@ function surviveFailures(): void {
 function createShell(desktop: Desktop): Shell {
   const windows = new AppWindows(desktop);
   const narrationWindows = new NarrationWindows(desktop, windows);
-  const workspaces = new OpenWorkspaces({ desktop, windows, narrationWindows, parts: PARTS });
+  const workspaces = new OpenWorkspaces({ desktop, windows, narrationWindows, hooks: HOOKS });
   return { desktop, windows, narrationWindows, workspaces };
 }
 
@@ -98,7 +98,7 @@ function keepMenuCurrent(shell: Shell): void {
 function prepareToQuit({ desktop: { app, windows }, workspaces }: Shell): void {
   app.onQuit(async () => {
     cancelRender();
-    await Promise.all([workspaces.saveWaitingEdits(windows.all()), tellParts(PARTS, "quit"), renderEnded()]);
+    await Promise.all([workspaces.saveWaitingEdits(windows.all()), runHooks(HOOKS, "quit"), renderEnded()]);
   });
   if (process.platform === "darwin") return;
   windows.onAllClosed(async () => {

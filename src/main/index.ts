@@ -1,4 +1,4 @@
-import "./surroundings.ts";
+import "./bootstrap.ts";
 import { launch, prepareDesktop } from "./launch.ts";
 
 await launch(await prepareDesktop({ entry: import.meta.filename }));

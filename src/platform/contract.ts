@@ -21,7 +21,7 @@ export interface Desktop extends AsyncDisposable {
   readonly power: Power;
   readonly network: Network;
   readonly recentDocuments: RecentDocuments;
-  readonly outside: Outside;
+  readonly opener: Opener;
 }
 
 export interface DesktopOptions {
@@ -90,7 +90,7 @@ export interface Windows {
   /** The origin of the app's own pages; a frame is trusted when its parsed origin equals this. */
   readonly pageOrigin: string;
   /**
-   * Takes every page request. `frame` comes from the engine, never from the message. The answer goes back as
+   * Takes every page request. `frame` comes from the browser, never from the message. The answer goes back as
    * a structured clone; what is thrown rejects the page's promise with its message.
    */
   onRequest(handler: (request: PageRequest, args: unknown[]) => unknown): Unsubscribe;
@@ -193,7 +193,7 @@ export interface HiddenPage extends AsyncDisposable {
    * HiddenPageTimeout, whatever it is doing; it is then best disposed of.
    */
   run<Result>(script: string, options?: { timeoutMs?: number; signal?: AbortSignal }): Promise<Result>;
-  /** The painted page as it stands, through the engine's own screenshot. A small `scale` gives a small picture, fast. */
+  /** The painted page as it stands, through the browser's own screenshot. A small `scale` gives a small picture, fast. */
   capture(format: "png" | "jpeg", options?: { quality?: number; scale?: number }): Promise<Uint8Array>;
   resize(size: Size): Promise<void>;
   onConsole(listener: (entry: { level: "log" | "warning" | "error"; text: string }) => void): Unsubscribe;
@@ -345,7 +345,7 @@ export interface RecentDocuments {
   set(paths: string[]): void;
 }
 
-export interface Outside {
+export interface Opener {
   openUrl(url: string): Promise<void>;
   /** Opens a file or folder with the program that the system has for it. */
   openPath(path: string): Promise<void>;
@@ -359,8 +359,8 @@ export interface Outside {
 export interface TestSeam {
   /** Windows without a screen. */
   headless: boolean;
-  /** Further switches for the engine, such as a fake microphone. */
-  engineSwitches?: string[];
+  /** Further switches for the browser, such as a fake microphone. */
+  browserSwitches?: string[];
   /** Answers every dialog; the result has the form that the dialog's own method answers with. */
   answerDialog?: (dialog: "open" | "save" | "message", options: unknown) => unknown;
   /** Hears of every address, file and folder that would have been opened outside the app. */

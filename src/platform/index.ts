@@ -6,15 +6,15 @@ import {
   createImages,
   createMenu,
   createNetwork,
-  createOutside,
+  createOpener,
   createPower,
   createRecentDocuments,
   createScreen,
   createSecureStore,
   createTheme,
-} from "./desk/index.ts";
-import { EngineWindows } from "./engine/windows.ts";
-import { createHiddenPages } from "./hidden/index.ts";
+} from "./os/index.ts";
+import { ChromiumWindows } from "./chromium/windows.ts";
+import { createHiddenPages } from "./chromium/hidden-pages.ts";
 import { startTransport } from "./transport/index.ts";
 
 export * from "./contract.ts";
@@ -29,14 +29,14 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const profileDir = join(app.path("userData"), "Browser");
   const transport = await startTransport({ profileDir, pages: options.pages });
   const hiddenPages = createHiddenPages(transport);
-  const windows = new EngineWindows({
+  const windows = new ChromiumWindows({
     transport,
     preload,
     profileDir,
     name,
     headless: tests?.headless ?? false,
     debugPort: app.packaged ? undefined : process.env.QX_REMOTE_DEBUG_PORT,
-    switches: tests?.engineSwitches,
+    switches: tests?.browserSwitches,
   });
   return {
     app,
@@ -52,7 +52,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     power: createPower(),
     network: createNetwork(),
     recentDocuments: createRecentDocuments(),
-    outside: createOutside({ tests }),
+    opener: createOpener({ tests }),
     [Symbol.asyncDispose]: () => app[Symbol.asyncDispose](),
   };
 }

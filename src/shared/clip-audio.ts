@@ -1,3 +1,4 @@
+import { clamp } from "./base/numbers.ts";
 import {
   CLEANUP_DEFAULTS,
   compressorFilter,
@@ -6,11 +7,11 @@ import {
   filterNumber,
   limiter,
   preGainFilters,
-} from "./cleanup.ts";
-import { hashString } from "./hash.ts";
+} from "./narration/cleanup.ts";
+import { hashString } from "./base/hash.ts";
 import type { VideoManifest } from "./schema/manifest.ts";
 import { allClipPlacementsFromManifest, mergeClipProps } from "./schema/placements.ts";
-import { toMilliseconds } from "./times.ts";
+import { toMilliseconds } from "./base/times.ts";
 
 /** The clip prop that holds a clip's dials. A clip whose dials are all neutral has none. */
 export const CLIP_AUDIO_PROP = "_audio";
@@ -166,7 +167,7 @@ export function readClipAudio(value: unknown): ClipAudioSettings | null {
   for (const { key, min, max } of CLIP_AUDIO_DIALS) {
     const given = stored[key];
     if (typeof given === "number" && Number.isFinite(given)) {
-      settings[key] = Math.min(max, Math.max(min, given));
+      settings[key] = clamp(given, min, max);
     }
   }
   return isNeutral(settings) ? null : settings;

@@ -2,12 +2,12 @@
  * What the stage page and its drivers say to each other: the editor over a message port (StageMessage), the
  * export and the stills through the page's own object (StageApi).
  */
-import type { BackgroundEffect } from "./backgrounds.ts";
-import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "./render-media.ts";
+import type { BackgroundEffect } from "./background.ts";
+import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "./render/media.ts";
 import type { VideoManifest } from "./schema/browser.ts";
-import type { CompiledModule } from "./studio.ts";
+import type { CompiledModule } from "./studio-protocol.ts";
 
-export { videoClipCacheKey } from "./render-media.ts";
+export { videoClipCacheKey } from "./render/media.ts";
 export type { RenderAudioClip, RenderVideoClip, VideoFrameMap };
 
 /** What the host asks the stage to show. */

@@ -6,7 +6,7 @@ import {
   readFileBackgrounds,
   resolveBackground,
   type BackgroundEffect,
-} from "../../src/shared/backgrounds.ts";
+} from "../../src/shared/background.ts";
 import {
   clipAudioByClip,
   processedAudioUrl,
@@ -14,7 +14,7 @@ import {
   type ClipAudioSettings,
 } from "../../src/shared/clip-audio.ts";
 import type { VideoManifest } from "../../src/shared/schema/manifest.ts";
-import type { FileBackgrounds } from "../../src/shared/studio.ts";
+import type { FileBackgrounds } from "../../src/shared/studio-protocol.ts";
 import { assetBase, recordedAddress } from "../engine/media/source.ts";
 import { RENDER_MODE } from "../state.ts";
 

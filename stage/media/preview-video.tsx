@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback } from "../engine/core/index.ts";
 import { follow } from "../engine/media/follow.ts";
 import type { VideoProps } from "../engine/media/index.ts";
@@ -55,9 +56,9 @@ export function PreviewVideo(props: VideoProps) {
   }, [id]);
   useEffect(() => {
     const video = player.current!;
-    video.volume = Math.min(1, Math.max(0, volume));
+    video.volume = clamp(volume, 0, 1);
     // Loading another file goes back to the default rate.
-    video.defaultPlaybackRate = video.playbackRate = Math.min(FASTEST, Math.max(SLOWEST, playbackRate));
+    video.defaultPlaybackRate = video.playbackRate = clamp(playbackRate, SLOWEST, FASTEST);
   }, [volume, playbackRate]);
 
   return (

@@ -8,9 +8,9 @@ import {
   type ErrorInfo,
   type ReactNode,
 } from "react";
+import { componentPositions } from "../../src/shared/component-problems.ts";
 import { isComponentClip, type VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { listAllClips } from "../../src/shared/schema/placements.ts";
-import { componentPositions } from "../../src/shared/studio.ts";
 import {
   continueRender,
   delayRender,

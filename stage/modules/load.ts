@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
-import { componentScriptName, type CompiledModule } from "../../src/shared/studio.ts";
+import { componentScriptName } from "../../src/shared/component-problems.ts";
+import { type CompiledModule } from "../../src/shared/studio-protocol.ts";
 import { post } from "../host.ts";
 import { describeThrown, forgetErrorsOf, outgoing, reportStageError } from "../reports.ts";
 import { STAGE_MODULES } from "./provided.ts";

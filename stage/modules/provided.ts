@@ -2,7 +2,7 @@ import React from "react";
 import ReactDom from "react-dom";
 import * as devRuntime from "react/jsx-dev-runtime";
 import * as runtime from "react/jsx-runtime";
-import type { AllowedImport } from "../../src/shared/studio.ts";
+import type { AllowedImport } from "../../src/shared/studio-protocol.ts";
 import * as core from "../engine/core/index.ts";
 import * as media from "../engine/media/index.ts";
 import * as transitions from "../engine/transitions/index.ts";

@@ -9,7 +9,7 @@ import { registerProtocols } from "../../src/main/protocols/index.ts";
 import { ComponentCompiler } from "../../src/main/studio/index.ts";
 import type { Workspace } from "../../src/main/workspace/index.ts";
 import type { HiddenPage, HiddenPageOptions, Size } from "../../src/platform/contract.ts";
-import { createHiddenPages } from "../../src/platform/hidden/index.ts";
+import { createHiddenPages } from "../../src/platform/chromium/hidden-pages.ts";
 import { hostName, loadable, ownAddress } from "../../src/shared/addresses.ts";
 import type { Clip, VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import type {

@@ -1,4 +1,5 @@
 import { Component, useMemo, useSyncExternalStore, type CSSProperties, type ReactNode } from "react";
+import { clamp } from "../../src/shared/base/numbers.ts";
 import type { VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { StoryboardProvider, type VideoConfig } from "../engine/core/index.ts";
 import { ClipEffects } from "../media/clip-effects.tsx";
@@ -49,7 +50,7 @@ function Picture({
   const picture = (
     <PreviewErrorBoundary key={assetVersion} frame={frame} content={content}>
       <StoryboardProvider
-        frame={Math.max(0, Math.min(frame, durationInFrames - 1))}
+        frame={clamp(frame, 0, durationInFrames - 1)}
         config={config}
         playing={!RENDER_MODE && playing && !buffering}
         muted={RENDER_MODE || muted}

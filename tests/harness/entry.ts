@@ -2,7 +2,7 @@
  * Starts the app for a test: the same app, on a desktop whose person and surroundings the test plays. Both talk
  * over the channel that Node opens between a process and the one that started it.
  */
-import "../../src/main/surroundings.ts";
+import "../../src/main/bootstrap.ts";
 import { launch, prepareDesktop } from "../../src/main/launch.ts";
 import type { MenuItem } from "../../src/platform/contract.ts";
 import type { AppControls, AskedDialog, FromApp, StartOptions, ToApp } from "./messages.ts";
@@ -17,7 +17,7 @@ const desktop = await prepareDesktop({
   ...(pages && { pages }),
   tests: {
     headless: true,
-    engineSwitches: ["--screen-info={1600x1000}"],
+    browserSwitches: ["--screen-info={1600x1000}"],
     openedOutside: (outside) => tell({ outside }),
     answerDialog(kind, asked) {
       const { parent: _window, ...options } = asked as AskedDialog["options"];

@@ -244,7 +244,7 @@ export class Ostrel implements AsyncDisposable {
     }
   }
 
-  /** Where the engine writes down the port that it has chosen. */
+  /** Where the browser writes down the port that it has chosen. */
   #portFiles(): string[] {
     const files = "{.config,Library/Application Support}/*/Browser/DevToolsActivePort";
     return fs.globSync(files, { cwd: this.home }).map((file) => path.join(this.home, file));

@@ -27,7 +27,7 @@ export async function openDesktop(options: {
   const folder = options.folder ?? (await newFolder());
   const desktop = await startDesktop({
     ...(await desktopFiles(folder)),
-    tests: { headless: options.headless, engineSwitches: options.switches },
+    tests: { headless: options.headless, browserSwitches: options.switches },
   });
   desktop.schemes.handle(
     "qx-stage",

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { AppWindow } from "../../src/platform/index.ts";
-import type { EngineWindows } from "../../src/platform/engine/windows.ts";
+import type { ChromiumWindows } from "../../src/platform/chromium/windows.ts";
 import {
   desktopFiles,
   frameStage,
@@ -34,7 +34,7 @@ describe.each([
     screen?.[Symbol.dispose]();
   });
 
-  const session = (window: AppWindow) => (desktop.windows as EngineWindows).sessionOf(window)!;
+  const session = (window: AppWindow) => (desktop.windows as ChromiumWindows).sessionOf(window)!;
 
   test("a page stays where it is, whatever is clicked, sent or dropped, and its links are heard", async () => {
     const window = await openWindow(desktop);

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { Workspace } from "../../src/main/workspace/index.ts";
-import { STAGES } from "../../src/shared/workflow.ts";
+import { STAGES } from "../../src/shared/workspace/workflow.ts";
 import { startOstrel } from "../harness/index.ts";
 
 const PROPS = {

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { Workspace } from "../../src/main/workspace/index.ts";
 import type { Clip, VideoManifest } from "../../src/shared/schema/index.ts";
-import { STAGE_IDS } from "../../src/shared/workflow.ts";
+import { STAGE_IDS } from "../../src/shared/workspace/workflow.ts";
 import type { Ostrel } from "../harness/index.ts";
 
 /** A clip of the starter title card, which says its own id. */

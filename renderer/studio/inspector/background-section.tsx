@@ -5,9 +5,9 @@ import {
   BACKGROUND_PROP,
   readBackground,
   type BackgroundEffect,
-} from "../../../src/shared/backgrounds.ts";
+} from "../../../src/shared/background.ts";
 import { api } from "../../api.ts";
-import { Button, SegmentedField, SliderField } from "../../kit/index.ts";
+import { Button, SegmentedField, SliderField } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { backgroundFromElsewhere, type Props } from "./clip-effects.ts";
 import { useRestingEdit } from "./resting-edit.ts";

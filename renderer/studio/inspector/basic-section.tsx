@@ -5,8 +5,8 @@ import {
   formatTimecode,
   parseDurationInput,
   secondsToFrames,
-} from "../../../src/shared/times.ts";
-import { NumberField, ReadOnlyField, TextField } from "../../kit/index.ts";
+} from "../../../src/shared/base/times.ts";
+import { NumberField, ReadOnlyField, TextField } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { InspectorRow, InspectorSection } from "./section.tsx";
 

@@ -1,7 +1,7 @@
-import { BACKGROUND_PROP, readBackground, type BackgroundEffect } from "../../../src/shared/backgrounds.ts";
+import { BACKGROUND_PROP, readBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
 import { CLIP_AUDIO_PROP, readClipAudio } from "../../../src/shared/clip-audio.ts";
 import type { SceneClip } from "../../../src/shared/schema/browser.ts";
-import type { FileBackgrounds } from "../../../src/shared/studio.ts";
+import type { FileBackgrounds } from "../../../src/shared/studio-protocol.ts";
 
 export type Props = Record<string, unknown>;
 

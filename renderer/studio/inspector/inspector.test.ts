@@ -5,7 +5,7 @@ import { openPage, type Answers, type TestPage } from "../../testing/index.ts";
 /** Opens the panel on a clip. */
 async function inspect(id: string, answers?: Answers): Promise<TestPage> {
   const page = await openPage({
-    module: "studio/inspector/inspector.page.tsx",
+    module: "studio/inspector/inspector.fixture.tsx",
     size: { width: 300, height: 1400 },
     answers,
   });

@@ -1,9 +1,9 @@
 import { Box, Clapperboard, Copy, Film, Focus, Trash2 } from "lucide-react";
 import { useCallback, useEffect, useRef } from "react";
-import { BACKGROUND_PROP } from "../../../src/shared/backgrounds.ts";
+import { BACKGROUND_PROP } from "../../../src/shared/background.ts";
 import { CLIP_AUDIO_PROP } from "../../../src/shared/clip-audio.ts";
 import type { Clip } from "../../../src/shared/schema/browser.ts";
-import { IconButton, Tooltip } from "../../kit/index.ts";
+import { IconButton, Tooltip } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { AudioSection } from "./audio-section.tsx";
 import { BackgroundSection, useBackgroundsAnswer } from "./background-section.tsx";

@@ -1,7 +1,7 @@
 import { ChevronRight, Info } from "lucide-react";
 import { useId, useState, type ReactNode } from "react";
-import { Badge, classes, rowGridClass, rowLabelClass, Tooltip } from "../../kit/index.ts";
-import { recall, remember } from "./remembered.ts";
+import { Badge, classes, rowGridClass, rowLabelClass, Tooltip } from "../../shell/kit/index.ts";
+import { recall, remember } from "./local-storage.ts";
 
 const OPEN_SECTIONS_KEY = "studio.inspector.sections";
 

@@ -3,7 +3,7 @@ import {
   isComponentClip,
   type VideoManifest,
 } from "../../../src/shared/schema/browser.ts";
-import type { NodePreview, StudioSnapshot } from "../../../src/shared/studio.ts";
+import type { NodePreview, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
 import { useStore } from "../../store.ts";
 import { Inspector } from "../inspector/index.ts";
 import type { StudioScreen } from "./studio-screen.ts";

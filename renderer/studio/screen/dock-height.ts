@@ -1,3 +1,5 @@
+import { clamp } from "../../../src/shared/base/numbers.ts";
+
 // Pixels.
 const TRANSPORT_HEIGHT = 40;
 const RULER_HEIGHT = 44;
@@ -15,5 +17,5 @@ const DOCK_MAX_HEIGHT = 560;
 export function clampDockHeight({ height, shellHeight }: { height: number; shellHeight: number }): number {
   const room = shellHeight - TOOLBAR_HEIGHT - MIN_STAGE_HEIGHT - RESIZER_HEIGHT;
   const upper = Math.max(DOCK_MIN_HEIGHT, Math.min(DOCK_MAX_HEIGHT, room));
-  return Math.min(upper, Math.max(DOCK_MIN_HEIGHT, height));
+  return clamp(height, DOCK_MIN_HEIGHT, upper);
 }

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
-import type { StudioPresence } from "../../../src/shared/chat.ts";
-import { classes } from "../../kit/index.ts";
+import type { StudioPresence } from "../../../src/shared/assistant/chat.ts";
+import { classes } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { clampDockHeight, DOCK_DEFAULT_HEIGHT, DOCK_MIN_HEIGHT } from "./dock-height.ts";
 import type { VideoProblems } from "./problems.ts";

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { Component, type ReactNode } from "react";
-import { Button } from "../../kit/index.ts";
+import { Button } from "../../shell/kit/index.ts";
 
 /** Keeps a fault of the studio from taking the rest of the page with it. */
 export class StudioErrorBoundary extends Component<{ children: ReactNode }, { error: Error | null }> {

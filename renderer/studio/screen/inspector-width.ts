@@ -1,4 +1,4 @@
-import { recallText, rememberText } from "../../remembered.ts";
+import { recallText, rememberText } from "../../local-storage.ts";
 
 const INSPECTOR_WIDTH_KEY = "studio.inspector.width";
 const INSPECTOR_DEFAULT_WIDTH = 300;

@@ -1,7 +1,7 @@
-import type { NodePreview } from "../../../src/shared/studio.ts";
+import type { NodePreview } from "../../../src/shared/studio-protocol.ts";
 import { timelineZoomMemoryKey } from "../../../src/shared/timeline/index.ts";
 import { useStore } from "../../store.ts";
-import { usePeaks } from "../session/index.ts";
+import { usePeaks } from "../stage/session/index.ts";
 import { Timeline } from "../timeline/index.ts";
 import type { Level } from "./level.ts";
 import type { VideoProblems } from "./problems.ts";

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { PresenceClip, StudioPresence } from "../../../src/shared/chat.ts";
+import type { PresenceClip, StudioPresence } from "../../../src/shared/assistant/chat.ts";
 import {
   isComponentClip,
   isSceneClip,

@@ -1,6 +1,7 @@
+import { videoPaths } from "../../../src/shared/workspace/videos.ts";
 import { isComponentClip, listAllClips, type VideoManifest } from "../../../src/shared/schema/browser.ts";
-import type { Diagnostic, StudioSnapshot } from "../../../src/shared/studio.ts";
-import { missingComponentDiagnostics, withMissingComponents } from "../problems/index.ts";
+import type { Diagnostic, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
+import { missingComponentDiagnostics, withMissingComponents } from "../stage/problems/index.ts";
 
 export interface VideoProblems {
   diagnostics: Diagnostic[];
@@ -20,7 +21,7 @@ export function videoProblems(
   const missing = missingComponentDiagnostics({
     clips: clips.map(({ id, component }) => ({ clipId: id, component })),
     componentMap,
-    file: `videos/${video}/video.json`,
+    file: videoPaths(video).manifest,
     unmappedIsPending: true,
   });
   const diagnostics = withMissingComponents(known, missing);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseVideoManifest } from "../../../src/shared/schema/browser.ts";
-import type { Diagnostic, StudioSnapshot } from "../../../src/shared/studio.ts";
+import type { Diagnostic, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
 import { clampDockHeight } from "./dock-height.ts";
 import { StudioFocus } from "./focus.ts";
 import { shownLevel } from "./level.ts";
@@ -100,7 +100,7 @@ test("a problem marks the clips that it belongs to", () => {
     video: "demo",
     componentMap: {
       "../../components/a.tsx": "components/a.tsx",
-      "../../components/b.tsx": "../outside.tsx",
+      "../../components/b.tsx": "../opener.tsx",
     },
     diagnostics: [
       problem("loops", { source: "hang", module: "components/a.tsx" }),

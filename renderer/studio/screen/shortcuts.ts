@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { isTyping } from "../../kit/index.ts";
+import { isTyping } from "../../shell/kit/index.ts";
 
 /** Frames that an arrow moves the playhead with Shift. */
 const LONG_STEP = 10;

@@ -1,12 +1,12 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useState, type ReactNode } from "react";
-import type { VideoSummary } from "../../../src/shared/videos.ts";
+import type { VideoSummary } from "../../../src/shared/workspace/videos.ts";
 import { useStageGeneration } from "../../assistant/index.ts";
-import { Spinner, ViewToolbar } from "../../kit/index.ts";
+import { Spinner, ViewToolbar } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
-import { StageBar, useWorkspace } from "../../workspace/index.ts";
-import { ProblemsPanel } from "../problems/index.ts";
-import { StudioSession } from "../session/index.ts";
+import { StageBar, useWorkspace } from "../../shell/workspace/index.ts";
+import { ProblemsPanel } from "../stage/problems/index.ts";
+import { StudioSession } from "../stage/session/index.ts";
 import { isVideoBlank, markVideoBlank } from "./beginning/blank-mark.ts";
 import { VideoEmptyState } from "./beginning/empty-state.tsx";
 import { VideoGeneratingState } from "./beginning/generating-state.tsx";

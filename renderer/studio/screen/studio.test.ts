@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseVideoManifest } from "../../../src/shared/schema/browser.ts";
-import type { StudioSaveResult, StudioSnapshot } from "../../../src/shared/studio.ts";
+import type { StudioSaveResult, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
 import { openPage, video, workflow, workspaceAnswers, type Answers } from "../../testing/index.ts";
 
 const clip = (id: string) => ({

@@ -1,11 +1,11 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
-import { Banner, SplitPane, useTheme } from "../../kit/index.ts";
+import { Banner, SplitPane, useTheme } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
-import { useWorkspace } from "../../workspace/index.ts";
-import { ProblemsPanel } from "../problems/index.ts";
-import { useNodePreviews, type StudioSession } from "../session/index.ts";
+import { useWorkspace } from "../../shell/workspace/index.ts";
+import { ProblemsPanel } from "../stage/problems/index.ts";
+import { useNodePreviews, type StudioSession } from "../stage/session/index.ts";
 import { StageFrame } from "../stage/index.ts";
 import { focusClip } from "../timeline/index.ts";
 import { ClipInspector } from "./clip-inspector.tsx";

@@ -1,6 +1,6 @@
-import type { VideoUIState } from "../../../src/shared/videos.ts";
+import type { VideoUIState } from "../../../src/shared/workspace/videos.ts";
 import { api } from "../../api.ts";
-import { recallText, rememberText } from "../../remembered.ts";
+import { recallText, rememberText } from "../../local-storage.ts";
 import { Store } from "../../store.ts";
 import { DOCK_DEFAULT_HEIGHT } from "./dock-height.ts";
 

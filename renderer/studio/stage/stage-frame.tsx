@@ -1,9 +1,9 @@
 import { Sparkles, TriangleAlert } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { newStageGeneration, stageAddress } from "../../../src/shared/addresses.ts";
-import { Button, monoClass, Spinner } from "../../kit/index.ts";
+import { Button, monoClass, Spinner } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
-import { askAssistantToFixHang } from "../problems/index.ts";
+import { askAssistantToFixHang } from "./problems/index.ts";
 import { stageStatusMessage } from "./status.ts";
 import type { StageHost } from "./stage-host.ts";
 

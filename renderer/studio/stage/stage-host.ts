@@ -7,7 +7,7 @@ import {
   type StageReply,
   type StageView,
 } from "../../../src/shared/stage-protocol.ts";
-import type { StudioSnapshot, StudioUpdate } from "../../../src/shared/studio.ts";
+import type { StudioSnapshot, StudioUpdate } from "../../../src/shared/studio-protocol.ts";
 import { Store } from "../../store.ts";
 import { StagePlayback } from "./playback.ts";
 

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, type KeyboardEvent } from "react";
 import { trackDurationInFrames, type Track } from "../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
-import { classes } from "../../kit/index.ts";
+import { classes } from "../../shell/kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import {
   COLLAPSED_LANE_HEIGHT,

@@ -1,6 +1,6 @@
 import { ChevronsDownUp, ChevronsUpDown, MoveHorizontal, ZoomIn, ZoomOut } from "lucide-react";
 import { memo } from "react";
-import { IconButton } from "../../kit/index.ts";
+import { IconButton } from "../../shell/kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { useView, type Viewport } from "./view/viewport.ts";
 

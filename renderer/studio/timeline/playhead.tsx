@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { formatNodeDuration } from "../../../src/shared/times.ts";
+import { formatNodeDuration } from "../../../src/shared/base/times.ts";
 import { useStore, type Store } from "../../store.ts";
 import type { Playback } from "../inputs.ts";
 import { GUTTER } from "./dimensions.ts";

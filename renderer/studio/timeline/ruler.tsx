@@ -1,15 +1,16 @@
 import { memo, useEffect, useEffectEvent, useMemo, useRef, useState, type PointerEvent } from "react";
+import { clamp } from "../../../src/shared/base/numbers.ts";
 import {
   formatFlooredTimecode,
   rulerDecimalPlaces,
   rulerLabelWidthPx,
   rulerScale,
-} from "../../../src/shared/ruler.ts";
+} from "../../../src/shared/timeline/ruler.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { DRAG_THRESHOLD_PX } from "./dimensions.ts";
 import { PlayheadTime, useFollowing } from "./playhead.tsx";
 import { Axis } from "./view/axis.tsx";
-import { clamp, edgeScrollSpeed, edgeZonePx, endRoomPx } from "./view/visible-range.ts";
+import { edgeScrollSpeed, edgeZonePx, endRoomPx } from "./view/visible-range.ts";
 import { useView, type Viewport } from "./view/viewport.ts";
 
 /** Heights in pixels. All ticks stand on the ruler's lower edge. */

@@ -7,7 +7,7 @@ const ONE_TO_ONE = { width: 1442, height: 620 };
 
 async function open(hash = "", options: OpenPageOptions = {}) {
   const page = await openPage({
-    module: "studio/timeline/timeline.page.tsx",
+    module: "studio/timeline/timeline.fixture.tsx",
     hash,
     size: ONE_TO_ONE,
     answers: { "studio:save": () => ({ ok: true }), "videos:updateUIState": () => {} },

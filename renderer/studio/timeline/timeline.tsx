@@ -2,7 +2,7 @@ import { ArrowLeft, Plus } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import type { Track } from "../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../src/shared/timeline/index.ts";
-import { Button } from "../../kit/index.ts";
+import { Button } from "../../shell/kit/index.ts";
 import type { TimelineProps } from "../inputs.ts";
 import { ContextStrip } from "./context-strip.tsx";
 import { Corner } from "./corner.tsx";

@@ -2,8 +2,8 @@
  * Footage with another background. Nothing composites it yet, so there is never a finished one, and pages play
  * the footage as it was filmed.
  */
-import type { ResolvedBackground } from "../../shared/backgrounds.ts";
-import type { BackgroundStatus } from "../../shared/footage.ts";
+import type { ResolvedBackground } from "../../shared/background.ts";
+import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
 
 /** Whose footage it is. */
 export interface BackgroundOwner {

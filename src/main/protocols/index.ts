@@ -4,7 +4,7 @@
  */
 import path from "node:path";
 import type { Schemes } from "../../platform/contract.ts";
-import { type BackgroundRequest, parseBackgroundUrl } from "../../shared/backgrounds.ts";
+import { type BackgroundRequest, parseBackgroundUrl } from "../../shared/background.ts";
 import { type ProcessedAudioRequest, parseProcessedAudio } from "../../shared/clip-audio.ts";
 import { handleMattingIo, readyComposite, requestComposite } from "../background/index.ts";
 import { META_DIR, type Workspace, resolveInside, toRel } from "../workspace/index.ts";

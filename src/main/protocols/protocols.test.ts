@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Schemes } from "../../platform/contract.ts";
-import { backgroundUrl, resolveBackground } from "../../shared/backgrounds.ts";
+import { backgroundUrl, resolveBackground } from "../../shared/background.ts";
 import { CLIP_AUDIO_NEUTRAL, processedAudioUrl } from "../../shared/clip-audio.ts";
 import type { Workspace } from "../workspace/index.ts";
 import { keepReachable, registerProtocols, registerRenderRoot, unregisterRenderRoot } from "./index.ts";

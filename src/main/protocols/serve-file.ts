@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import { Readable } from "node:stream";
-import { contentType } from "../../shared/content-types.ts";
+import { contentType } from "../../shared/media/content-types.ts";
 
 const CHUNK_BYTES = 256 * 1024;
 

@@ -1,4 +1,6 @@
-import type { AccountIssue, AccountStatus } from "../../shared/account.ts";
+import { SerialQueue } from "../../shared/base/serial-queue.ts";
+import { Listeners } from "../../shared/base/listeners.ts";
+import type { AccountIssue, AccountStatus } from "../../shared/app/account.ts";
 import { appState } from "../workspace/index.ts";
 import { readAccountFile, writeAccountFile, type Account } from "./account-file.ts";
 import { serviceUrl, serviceUrlLocked } from "./address.ts";
@@ -11,10 +13,10 @@ export const SIGN_IN_MESSAGE = "Sign in to Ostrel to use AI features.";
 let account: Account | null | undefined;
 let reading: Promise<void> = Promise.resolve();
 /** Writes of the file follow one another, so that the last one stays. */
-let writing: Promise<void> = Promise.resolve();
+const writes = new SerialQueue();
 
-const accountListeners = new Set<(status: AccountStatus) => void>();
-const issueListeners = new Set<(issue: AccountIssue) => void>();
+const accountListeners = new Listeners<[AccountStatus]>();
+const issueListeners = new Listeners<[AccountIssue]>();
 
 export function openAccount(): Promise<void> {
   account = undefined;
@@ -34,9 +36,7 @@ export const read = (): Account | null => account ?? null;
 /** Signs in, or out with null. What can't be stored still counts for the rest of the run. */
 export async function write(next: Account | null): Promise<void> {
   account = next;
-  const turn = writing.then(() => writeAccountFile(next));
-  writing = turn.catch(() => {});
-  await turn;
+  await writes.run(() => writeAccountFile(next));
   notifyAccountChanged();
 }
 
@@ -73,21 +73,15 @@ export function termsAccepted(account: Account): boolean {
   return account.needsTerms === undefined ? accepted?.version === LEGAL_VERSION : !account.needsTerms;
 }
 
-export function onAccountChanged(listener: (status: AccountStatus) => void): () => void {
-  accountListeners.add(listener);
-  return () => accountListeners.delete(listener);
-}
+export const onAccountChanged = accountListeners.subscribe;
 
 export function notifyAccountChanged(): void {
   const status = accountStatus();
-  for (const listener of accountListeners) listener(status);
+  accountListeners.emit(status);
 }
 
-export function onAccountIssue(listener: (issue: AccountIssue) => void): () => void {
-  issueListeners.add(listener);
-  return () => issueListeners.delete(listener);
-}
+export const onAccountIssue = issueListeners.subscribe;
 
 export function notifyAccountIssue(issue: AccountIssue): void {
-  for (const listener of issueListeners) listener(issue);
+  issueListeners.emit(issue);
 }

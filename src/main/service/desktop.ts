@@ -5,7 +5,7 @@ export interface ServiceDesktop {
   app: Pick<App, "packaged" | "path" | "handleLinks" | "onOpenUrl" | "onSecondStart">;
   windows: Pick<Windows, "focused" | "all">;
   secureStore: Desktop["secureStore"];
-  outside: Pick<Desktop["outside"], "openUrl">;
+  opener: Pick<Desktop["opener"], "openUrl">;
 }
 
 let current: ServiceDesktop | undefined;

@@ -1,3 +1,4 @@
+import { fieldsOf } from "../../shared/base/objects.ts";
 import {
   ACCOUNT_ACTION_LABELS,
   ACCOUNT_ISSUE_CODES,
@@ -5,7 +6,7 @@ import {
   type AccountAction,
   type AccountIssue,
   type AccountIssueCode,
-} from "../../shared/account.ts";
+} from "../../shared/app/account.ts";
 
 /** What the body of a failed answer says about the account; null when it is about something else. */
 export function parseAccountIssue(body: unknown): AccountIssue | null {
@@ -22,6 +23,3 @@ export function parseAccountIssue(body: unknown): AccountIssue | null {
 
 const isAction = (value: unknown): value is AccountAction =>
   typeof value === "string" && Object.hasOwn(ACCOUNT_ACTION_LABELS, value);
-
-const fieldsOf = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};

@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cut, failure, pause, silence, startLocalService, unfinished } from "../../../local-service/index.ts";
-import type { AccountIssue, AccountStatus } from "../../shared/account.ts";
+import type { AccountIssue, AccountStatus } from "../../shared/app/account.ts";
 import { appState } from "../workspace/index.ts";
 import {
   acceptTerms,
@@ -59,7 +59,7 @@ beforeEach(async () => {
       encrypt: async (text) => Buffer.from(text).reverse(),
       decrypt: async (bytes) => Buffer.from(bytes).reverse().toString(),
     },
-    outside: { openUrl: async (url) => void openedUrls.push(url) },
+    opener: { openUrl: async (url) => void openedUrls.push(url) },
   };
   await restart();
   heard = [];

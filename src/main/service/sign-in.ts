@@ -1,4 +1,4 @@
-import type { AccountStatus } from "../../shared/account.ts";
+import type { AccountStatus } from "../../shared/app/account.ts";
 import { accountStatus, current, write } from "./account.ts";
 import { serviceUrl } from "./address.ts";
 import { call, UNEXPECTED_RESPONSE } from "./requests.ts";

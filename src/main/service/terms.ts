@@ -1,4 +1,4 @@
-import type { AccountStatus } from "../../shared/account.ts";
+import type { AccountStatus } from "../../shared/app/account.ts";
 import { appState } from "../workspace/index.ts";
 import { accountStatus, current, identityOf, LEGAL_VERSION, SIGN_IN_MESSAGE, write } from "./account.ts";
 import { call } from "./requests.ts";

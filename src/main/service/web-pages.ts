@@ -5,7 +5,7 @@ import { call } from "./requests.ts";
 /** Opens a page that everybody may see, such as "/terms". */
 export async function openPublicPage(pathname: string): Promise<void> {
   if (!/^\/[a-z0-9/-]*$/i.test(pathname)) throw new Error("Unknown page.");
-  await desktop().outside.openUrl(serviceEndpoint(pathname));
+  await desktop().opener.openUrl(serviceEndpoint(pathname));
 }
 
 /** Opens a page of the account, signed in. */
@@ -15,5 +15,5 @@ export async function openWebPage(pathname: string): Promise<void> {
   const reply = await call("/api/v1/web-session", { json: { next }, auth: true });
   const url = new URL(reply.url as string);
   if (url.origin !== origin) throw new Error("The service returned an unexpected link.");
-  await desktop().outside.openUrl(url.href);
+  await desktop().opener.openUrl(url.href);
 }

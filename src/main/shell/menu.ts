@@ -1,5 +1,5 @@
 import type { MenuItem } from "../../platform/contract.ts";
-import type { Listed, RecentExport, RecentWorkspace } from "../../shared/settings.ts";
+import type { Listed, RecentExport, RecentWorkspace } from "../../shared/app/settings.ts";
 import { appState } from "../workspace/index.ts";
 import type { Shell } from "./shell.ts";
 
@@ -49,7 +49,7 @@ function menuTemplate(
     report(workspaces.promptOpenWorkspace(windows.menuWindow({ focus: true }), { create }));
   const revealWorkspace = () => {
     const workspace = workspaces.workspaceOfWindow(windows.menuWindow({ focus: false }));
-    if (workspace) report(desktop.outside.reveal(workspace.root));
+    if (workspace) report(desktop.opener.reveal(workspace.root));
   };
 
   const app: MenuItem = {
@@ -145,7 +145,7 @@ function menuTemplate(
       label: `${title} · ${format}${exists ? "" : " (missing)"}`,
       detail: path,
       enabled: exists,
-      choose: () => report(desktop.outside.reveal(path)),
+      choose: () => report(desktop.opener.reveal(path)),
     }));
   }
 }

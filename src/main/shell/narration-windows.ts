@@ -1,5 +1,5 @@
 import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts";
-import type { NarrationProgress } from "../../shared/narration.ts";
+import type { NarrationProgress } from "../../shared/narration/session.ts";
 import { send, sendToAll } from "./events.ts";
 import { centred } from "./placing.ts";
 import type { AppWindows } from "./windows.ts";

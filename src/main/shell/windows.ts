@@ -56,7 +56,7 @@ export class AppWindows {
     window.on("page-gone", () => window.reload());
     window.onLink((url) => {
       if (!url.startsWith("https://")) return;
-      this.#desktop.outside.openUrl(url).catch((error) => console.error("[windows] link", error));
+      this.#desktop.opener.openUrl(url).catch((error) => console.error("[windows] link", error));
     });
     return window;
   }

@@ -1,15 +1,16 @@
 import fs from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { SerialQueue } from "../../shared/base/serial-queue.ts";
 import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts";
 import { SAVE_NOW } from "../../shared/bridge/index.ts";
-import type { FileEntry, WorkspaceInfo } from "../../shared/workspace.ts";
+import type { FileEntry, WorkspaceInfo } from "../../shared/workspace/files.ts";
 import { closeStudioSession, studioSessionForWindow } from "../studio/index.ts";
 import { disposeComponentPreviews } from "../studio/previews/index.ts";
 import { appState, realPath, Workspace } from "../workspace/index.ts";
 import { send } from "./events.ts";
 import type { NarrationWindows } from "./narration-windows.ts";
-import { tellParts, trackEdits, type AppPart } from "./parts.ts";
+import { runHooks, trackEdits, type LifecycleHooks } from "./lifecycle.ts";
 import type { AppWindows } from "./windows.ts";
 
 /** How long a page may take to save what it holds back. */
@@ -26,20 +27,20 @@ export class OpenWorkspaces {
   readonly #desktop: Desktop;
   readonly #windows: AppWindows;
   readonly #narration: NarrationWindows;
-  readonly #parts: readonly AppPart[];
+  readonly #hooks: readonly LifecycleHooks[];
   readonly #open = new Map<AppWindow, Workspace>();
-  #turn: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
 
   constructor(options: {
     desktop: Desktop;
     windows: AppWindows;
     narrationWindows: NarrationWindows;
-    parts: readonly AppPart[];
+    hooks: readonly LifecycleHooks[];
   }) {
     this.#desktop = options.desktop;
     this.#windows = options.windows;
     this.#narration = options.narrationWindows;
-    this.#parts = options.parts;
+    this.#hooks = options.hooks;
     this.#desktop.windows.onOpened((window) => window.on("closed", () => void this.#disposeWindow(window)));
   }
 
@@ -91,7 +92,7 @@ export class OpenWorkspaces {
     root: string,
     open: (root: string) => Workspace = Workspace.open,
   ): Promise<WorkspaceInfo | null> {
-    return this.#inTurn(async () => {
+    return this.#queue.run(async () => {
       const there = this.windowForWorkspace(root);
       if (!there || there === window) return this.#openWorkspaceInWindow(window, open(root));
       there.focus();
@@ -104,7 +105,7 @@ export class OpenWorkspaces {
     const root = path.resolve(folder);
     if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory())
       return this.#reportMissing(root, preferred);
-    await this.#inTurn(async () => {
+    await this.#queue.run(async () => {
       let target = this.windowForWorkspace(root);
       if (!target) {
         const workspace = Workspace.open(root); // A broken one opens no window.
@@ -160,7 +161,7 @@ export class OpenWorkspaces {
     previous?.close();
     this.#open.set(window, workspace);
     appState.touchRecent(workspace.root, workspace.manifest.name);
-    void tellParts(this.#parts, "workspaceOpened", workspace);
+    void runHooks(this.#hooks, "workspaceOpened", workspace);
     this.#watch(window, workspace);
     window.title = `${workspace.manifest.name} — Ostrel`;
     this.#windows.setWindowLayout(window, "workspace");
@@ -169,7 +170,7 @@ export class OpenWorkspaces {
   }
 
   #watch(window: AppWindow, workspace: Workspace): void {
-    const outsideEdits = trackEdits(this.#parts, workspace);
+    const outsideEdits = trackEdits(this.#hooks, workspace);
     workspace.watch((paths) => {
       const source = outsideEdits(paths).length > 0 ? "outside" : "watcher";
       send(window, "workspace:changed", { paths, source });
@@ -190,7 +191,7 @@ export class OpenWorkspaces {
   // ── Closing ───────────────────────────────────────────────────────────────────────────────────────────
 
   closeWorkspaceInWindow(window: AppWindow): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#queue.run(async () => {
       const workspace = this.#open.get(window);
       if (!workspace) return;
       await this.#leave(window, workspace);
@@ -220,8 +221,7 @@ export class OpenWorkspaces {
       await Promise.all(narration.map((one) => one.close()));
       await closeStudio(window, root);
       const others = this.#open.entries().filter(([other]) => other !== window);
-      if (!others.some(([, other]) => other.root === root))
-        void tellParts(this.#parts, "workspaceLeft", root);
+      if (!others.some(([, other]) => other.root === root)) void runHooks(this.#hooks, "workspaceLeft", root);
     }
     // Last of all, because the person may have gone on editing until now.
     await this.saveWaitingEdits([window]);
@@ -233,12 +233,6 @@ export class OpenWorkspaces {
     await Promise.all(this.#narration.narrationWindowsOf(window).map((one) => one.close()));
     this.#open.get(window)?.close();
     this.#open.delete(window);
-  }
-
-  #inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
-    const result = this.#turn.then(job);
-    this.#turn = result.catch(() => undefined);
-    return result;
   }
 }
 

@@ -3,13 +3,10 @@ import fs from "node:fs";
 import path from "node:path";
 import { TraceMap, originalPositionFor } from "@jridgewell/trace-mapping";
 import * as esbuild from "esbuild";
-import {
-  type CompiledModule,
-  type Diagnostic,
-  type ModuleId,
-  describeCompilerCrash,
-  isCompilerCrash,
-} from "../../shared/studio.ts";
+import { describeCompilerCrash, isCompilerCrash } from "../../shared/component-problems.ts";
+import { errorText } from "../../shared/base/errors.ts";
+import { SerialQueue } from "../../shared/base/serial-queue.ts";
+import { type CompiledModule, type Diagnostic, type ModuleId } from "../../shared/studio-protocol.ts";
 import { type Draft, importPolicy } from "./import-policy.ts";
 import { lint, shownLine } from "./lint.ts";
 
@@ -34,17 +31,11 @@ const EXTENSIONS = [".tsx", ".ts", ".jsx", ".js", ".css", ".json"];
 
 // ── The compiler program, shared by the whole app ───────────────────────────────────────────────────────
 
-let compileGate: Promise<unknown> = Promise.resolve();
+/** Compiles don't compete, and nothing restarts under one. */
+const compileGate = new SerialQueue();
 
 /** Raised when the program is started afresh: build contexts belong to one run of it. */
 let programRun = 0;
-
-/** Runs the job once all earlier ones have settled: compiles don't compete, and nothing restarts under one. */
-function exclusive<Result>(job: () => Promise<Result>): Promise<Result> {
-  const result = compileGate.then(job);
-  compileGate = result.catch(() => undefined);
-  return result;
-}
 
 // ── One workspace's components ──────────────────────────────────────────────────────────────────────────
 
@@ -116,7 +107,7 @@ export class ComponentCompiler {
   }
 
   remove(id: ModuleId): Promise<void> {
-    return exclusive(async () => {
+    return compileGate.run(async () => {
       await this.#contexts.get(id)?.dispose().catch(ignore);
       this.#contexts.delete(id);
       this.#built.delete(id);
@@ -125,7 +116,7 @@ export class ComponentCompiler {
   }
 
   dispose(): Promise<void> {
-    return exclusive(async () => {
+    return compileGate.run(async () => {
       await this.#dropContexts();
       this.#built.clear();
       this.#read.clear();
@@ -161,7 +152,7 @@ export class ComponentCompiler {
   /** Runs one compile in its turn. When the program has died, it is started afresh and the compile repeated. */
   async #execute(compile: Compile): Promise<esbuild.BuildResult> {
     for (let attempt = 1; ; attempt++) {
-      const result = await exclusive(async () => {
+      const result = await compileGate.run(async () => {
         if (this.#programRun !== programRun) await this.#dropContexts();
         try {
           return await compile();
@@ -348,8 +339,6 @@ const isOutside = (relative: string): boolean => /^\.\.(?:\/|$)/.test(relative) 
 const isComponentFailure = (error: unknown): error is esbuild.BuildFailure =>
   Array.isArray((error as esbuild.BuildFailure | null)?.errors) &&
   (error as esbuild.BuildFailure).errors.length > 0;
-
-export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 let latestFailure = 0;
 /** In milliseconds; never the same twice, so that no failure passes for an earlier one. */

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import type { Plugin } from "esbuild";
-import { ALLOWED_IMPORTS } from "../../shared/studio.ts";
+import { ALLOWED_IMPORTS } from "../../shared/studio-protocol.ts";
 
 const SUPPLIED: ReadonlySet<string> = new Set(ALLOWED_IMPORTS);
 

@@ -4,7 +4,7 @@
  */
 import fs from "node:fs";
 import path from "node:path";
-import type { Diagnostic, ModuleId } from "../../shared/studio.ts";
+import type { Diagnostic, ModuleId } from "../../shared/studio-protocol.ts";
 
 const LINT_RULES: readonly { pattern: RegExp; message: string }[] = [
   {

@@ -1,8 +1,8 @@
 /** The studio session of each window, and what its page asks of it. */
 import type { StageError } from "../../shared/stage-protocol.ts";
-import type { Diagnostic, StudioSnapshot, StudioUpdate } from "../../shared/studio.ts";
+import type { Diagnostic, StudioSnapshot, StudioUpdate } from "../../shared/studio-protocol.ts";
 import type { Workspace } from "../workspace/index.ts";
-import { StudioSession } from "./session.ts";
+import { StudioSession } from "./studio-service.ts";
 
 /** By window id. */
 const sessions = new Map<number, StudioSession>();

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { ComponentEntry, ComponentUsage } from "../../shared/workspace.ts";
+import type { ComponentEntry, ComponentUsage } from "../../shared/workspace/files.ts";
 import { LAYOUT } from "./paths.ts";
 import type { Workspace } from "./workspace.ts";
 

@@ -1,9 +1,9 @@
 import fs from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue } from "node:sqlite";
-import type { ChatMessage, ConversationSummary, ToolDecision } from "../../shared/chat.ts";
-import type { Plan } from "../../shared/plans.ts";
-import type { StageId } from "../../shared/workflow.ts";
+import type { ChatMessage, ConversationSummary, ToolDecision } from "../../shared/assistant/chat.ts";
+import type { Plan } from "../../shared/assistant/plans.ts";
+import type { StageId } from "../../shared/workspace/workflow.ts";
 import { MIGRATIONS } from "./migrations.ts";
 import { META_DIR } from "./paths.ts";
 

@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { assetKind, type AssetEntry, type FileEntry } from "../../shared/workspace.ts";
+import { assetKind, type AssetEntry, type FileEntry } from "../../shared/workspace/files.ts";
 import { IGNORED_DIRS, LAYOUT, resolveInside, toRel } from "./paths.ts";
 
 /** What the file system says of a file or folder, links followed. */

@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { assetKind, type AssetEntry, type MediaKind } from "../../shared/workspace.ts";
+import { assetKind, type AssetEntry, type MediaKind } from "../../shared/workspace/files.ts";
 import { entry } from "./files.ts";
 import { MEDIA_FOLDERS } from "./paths.ts";
 import { copyFrom, placeFile, type WriteStep } from "./place-file.ts";

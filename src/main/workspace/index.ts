@@ -1,5 +1,11 @@
 /** The open workspace: its folder, its database, the documents of its videos and their stages; and the app's own state. */
-export { AppState, appState, pathExists, type AcceptedTerms, type PendingUpdate } from "./app-state.ts";
+export {
+  AppState,
+  appState,
+  pathExists,
+  type AcceptedTerms,
+  type PendingUpdate,
+} from "../app-state/index.ts";
 export { deriveTitle, WorkspaceDb, type FileOperation, type ReviewRow } from "./database.ts";
 export * from "./documents/index.ts";
 export { cleanFileName, type NewAsset } from "./imports.ts";

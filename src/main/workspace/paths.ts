@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import type { MediaKind } from "../../shared/workspace.ts";
+import type { MediaKind } from "../../shared/workspace/files.ts";
 
 /** The folder at a workspace's top that holds the app's own files. */
 export const META_DIR = ".ostrel";

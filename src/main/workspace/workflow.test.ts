@@ -2,8 +2,8 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { Script } from "../../shared/script.ts";
-import { stageForPath, type StageId } from "../../shared/workflow.ts";
+import type { Script } from "../../shared/workspace/script.ts";
+import { stageForPath, type StageId } from "../../shared/workspace/workflow.ts";
 import { approveStage, workflowStatus } from "./workflow.ts";
 import { Workspace } from "./workspace.ts";
 

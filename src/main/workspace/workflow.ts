@@ -1,16 +1,17 @@
 import path from "node:path";
-import { briefSections, OBJECTIVE_PLACEHOLDER } from "../../shared/brief.ts";
+import { errorText } from "../../shared/base/errors.ts";
+import { briefSections, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
 import { validateVideoFile } from "../../shared/schema/index.ts";
-import { manualNarration, speakerMode } from "../../shared/script.ts";
-import { mediaItems, mediaStatus } from "../../shared/storyboard.ts";
-import { countWords, speakingSeconds } from "../../shared/times.ts";
+import { manualNarration, speakerMode } from "../../shared/workspace/script.ts";
+import { mediaItems, mediaStatus } from "../../shared/workspace/storyboard.ts";
+import { countWords, speakingSeconds } from "../../shared/base/times.ts";
 import {
   STAGES,
   type StageCheck,
   type StageId,
   type StageStatus,
   type WorkflowStatus,
-} from "../../shared/workflow.ts";
+} from "../../shared/workspace/workflow.ts";
 import { existsInside } from "./paths.ts";
 import type { Workspace } from "./workspace.ts";
 
@@ -64,7 +65,7 @@ function checksOf(workspace: Workspace, slug: string, stage: StageId): StageChec
   try {
     return CHECKS[stage](workspace, slug);
   } catch (error) {
-    return [check(`Could not read files: ${error instanceof Error ? error.message : error}`, false)];
+    return [check(`Could not read files: ${errorText(error)}`, false)];
   }
 }
 

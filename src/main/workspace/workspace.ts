@@ -1,24 +1,25 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
-import type { Brief } from "../../shared/brief.ts";
+import { isPlainObject } from "../../shared/base/objects.ts";
+import type { Brief } from "../../shared/workspace/brief.ts";
 import type { VideoManifest } from "../../shared/schema/browser.ts";
-import type { Script } from "../../shared/script.ts";
-import type { Storyboard } from "../../shared/storyboard.ts";
+import type { Script } from "../../shared/workspace/script.ts";
+import type { Storyboard } from "../../shared/workspace/storyboard.ts";
 import type {
   CreateVideoInput,
   VideoDetail,
   VideoSettingsPatch,
   VideoSummary,
   VideoUIState,
-} from "../../shared/videos.ts";
+} from "../../shared/workspace/videos.ts";
 import type {
   AssetEntry,
   ComponentEntry,
   FileEntry,
   WorkspaceInfo,
   WorkspaceManifest,
-} from "../../shared/workspace.ts";
+} from "../../shared/workspace/files.ts";
 import { listComponents } from "./components.ts";
 import { WorkspaceDb } from "./database.ts";
 import * as documents from "./documents/index.ts";
@@ -290,10 +291,10 @@ const manifestFile = (root: string): string => path.join(root, META_DIR, MANIFES
 function readManifest(root: string): WorkspaceManifest {
   const file = manifestFile(root);
   const stored: unknown = JSON.parse(fs.readFileSync(file, "utf8"));
-  if (typeof stored !== "object" || stored === null || Array.isArray(stored)) {
+  if (!isPlainObject(stored)) {
     throw new Error(`${file} doesn't describe a workspace. Delete it and open the folder again.`);
   }
-  const manifest = stored as WorkspaceManifest;
+  const manifest = stored as unknown as WorkspaceManifest;
   if (manifest.id && !belongsToAnother(root, manifest.id)) return manifest;
   const renamed = { ...manifest, id: randomUUID() };
   writeJson(file, renamed);

@@ -3,8 +3,8 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 
 /**
- * Engines open six connections to a host, and a media element that has read enough for now keeps its own. So it
- * gets an answer that the engine takes in as a whole, and asks for the rest when it needs it.
+ * Browsers open six connections to a host, and a media element that has read enough for now keeps its own. So it
+ * gets an answer that the browser takes in as a whole, and asks for the rest when it needs it.
  */
 const MEDIA_PIECE_BYTES = 512 * 1024;
 

@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { contentType } from "../../shared/content-types.ts";
+import { contentType } from "../../shared/media/content-types.ts";
 
 /** Serves the built pages of the app, each file under its path, with what they may load. */
 export function appPages(folder: string, hosts: { app: string; media: string }) {

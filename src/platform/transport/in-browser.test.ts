@@ -8,21 +8,21 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { stageAddress } from "../../shared/addresses.ts";
-import { type Engine, type Session, launchEngine } from "../engine/devtools.ts";
-import { findBrowser } from "../engine/find-browser.ts";
+import { type Chromium, type Session, launchChromium } from "../chromium/devtools.ts";
+import { findBrowser } from "../chromium/find-browser.ts";
 import { type PageLink, type Transport, startTransport } from "./index.ts";
 
 const MIB = 2 ** 20;
 let folder: string;
 let transport: Transport;
-let engine: Engine;
+let chromium: Chromium;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "transport-"));
   await writeFile(join(folder, "index.html"), "<!doctype html><title>App page</title><body>");
   transport = await startTransport({ profileDir: folder, pages: folder });
   transport.schemes.handle("qx-media", serveFolder);
-  engine = launchEngine(findBrowser(), [
+  chromium = launchChromium(findBrowser(), [
     "--headless",
     `--user-data-dir=${join(folder, "browser")}`,
     `--host-resolver-rules=${transport.resolverRules}`,
@@ -32,8 +32,8 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  await engine.connection.browser.send("Browser.close").catch(() => {});
-  if (engine.process.exitCode === null) await once(engine.process, "exit");
+  await chromium.connection.browser.send("Browser.close").catch(() => {});
+  if (chromium.process.exitCode === null) await once(chromium.process, "exit");
   await transport[Symbol.asyncDispose]();
   await rm(folder, { recursive: true, maxRetries: 5 });
 });
@@ -56,9 +56,9 @@ interface Page {
 }
 
 async function openPage(onRequest: PageLink["onRequest"] = (_, args) => args[0]): Promise<Page> {
-  const { browser } = engine.connection;
+  const { browser } = chromium.connection;
   const { targetId } = await browser.send("Target.createTarget", { url: "about:blank" });
-  const session = await engine.connection.attach(targetId);
+  const session = await chromium.connection.attach(targetId);
   const link = transport.link({
     preload: "globalThis.bridge = desktopBridge",
     async pathForFile(expression) {

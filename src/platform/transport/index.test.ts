@@ -23,7 +23,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Asks as an engine does that follows the transport's resolver rules. */
+/** Asks as a browser does that follows the transport's resolver rules. */
 async function ask(address: string, options: http.RequestOptions = {}, body?: string) {
   const { host, pathname, search } = new URL(address);
   const request = http.request({

@@ -1,6 +1,6 @@
 /**
  * How pages and the process talk: one server on a loopback port answers for the app's pages, for its own URL
- * schemes and for the bridge of every window. Engines reach it through `resolverRules`, so that no address carries
+ * schemes and for the bridge of every window. Browsers reach it through `resolverRules`, so that no address carries
  * the port and every origin stays the same at every start.
  *
  * Any program on the computer can reach such a port. So the names of the hosts carry a key that only the profile
@@ -26,11 +26,11 @@ export type { PageLink, PageLinkOptions };
 
 export interface Transport extends AsyncDisposable {
   readonly port: number;
-  /** The value of the engine's --host-resolver-rules. */
+  /** The value of the browser's --host-resolver-rules. */
   readonly resolverRules: string;
   readonly pageOrigin: string;
   readonly schemes: Schemes;
-  /** The address under which an engine loads one of the app's own addresses, on the given host's page. */
+  /** The address under which a browser loads one of the app's own addresses, on the given host's page. */
   loadable(address: string, host?: string): string;
   link(options: PageLinkOptions): PageLink;
 }
@@ -104,7 +104,7 @@ export async function startTransport({ profileDir, pages }: TransportOptions): P
       bridge.link.connect(bridge.documentId, webSocket),
     );
   });
-  // Uploads and answers take as long as they take, and an engine keeps its connections for later.
+  // Uploads and answers take as long as they take, and a browser keeps its connections for later.
   server.requestTimeout = 0;
   server.keepAliveTimeout = 0;
   server.listen(0, "127.0.0.1");

@@ -1,18 +1,18 @@
-import { encode } from "../../shared/wire.ts";
+import { encode } from "./codec.ts";
 import type { DesktopBridge } from "../contract.ts";
-import { Conversation } from "./conversation.ts";
+import { ReliableChannel } from "./reliable-channel.ts";
 
 /** Handed to the page with its script; nobody else may learn the path. */
 export interface PageBridgeConfig {
   platform: string;
   /** Where this page reaches the process, on its own host. */
   path: string;
-  /** Name of the global that gives the engine the file with a number while its path is looked up. */
+  /** Name of the global that gives the browser the file with a number while its path is looked up. */
   fileGlobal: string;
 }
 
 const RECONNECT_MS = 100;
-/** The engine gives a page that closes half a second, after which it drops everything. */
+/** The browser gives a page that closes half a second, after which it drops everything. */
 const LEAVING_MS = 400;
 /** Requests up to this size outlive their page by themselves. */
 const KEEPALIVE_BYTES = 60_000;
@@ -21,7 +21,7 @@ const KEEPALIVE_BYTES = 60_000;
 export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): DesktopBridge {
   const id = crypto.randomUUID();
   const address = `${path}/${id}`;
-  const conversation = new Conversation();
+  const messages = new ReliableChannel();
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const files = new Map<number, object>();
@@ -32,13 +32,13 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
   function connect(): void {
     const socket = new WebSocket(`ws://${location.host}${address}`);
     socket.binaryType = "arraybuffer";
-    socket.onopen = () => conversation.connect((message) => socket.send(message));
+    socket.onopen = () => messages.connect((message) => socket.send(message));
     socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
-      const heard = conversation.hear(data);
+      const heard = messages.receive(data);
       if (heard) receive(heard.content);
     };
     socket.onclose = () => {
-      conversation.disconnect();
+      messages.disconnect();
       if (!leaving) setTimeout(connect, RECONNECT_MS);
     };
   }
@@ -63,7 +63,7 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
   function ask(...content: unknown[]): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>();
     try {
-      waiting.set(conversation.say(...content), answer);
+      waiting.set(messages.send(...content), answer);
       if (leaving) handOver();
     } catch (error) {
       answer.reject(error);
@@ -76,8 +76,8 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
    * process has its messages. The only sign of it that reaches a page while a script runs is a cookie.
    */
   function handOver(): void {
-    if (conversation.unconfirmed.length === 0) return;
-    const body = encode(conversation.unconfirmed);
+    if (messages.unconfirmed.length === 0) return;
+    const body = encode(messages.unconfirmed);
     const received = `${id}=${++handedOver}`;
     void fetch(`${address}?${received}`, {
       method: "POST",
@@ -86,7 +86,7 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
     }).catch(() => {});
     const latest = performance.now() + LEAVING_MS;
     while (!document.cookie.includes(received)) if (performance.now() > latest) return;
-    conversation.confirm();
+    messages.confirm();
   }
 
   // Before the page's own listeners, whose requests then find `leaving` set.

@@ -1,13 +1,14 @@
 import { randomBytes } from "node:crypto";
 import type { WebSocket } from "ws";
-import { decode } from "../../shared/wire.ts";
-import { Conversation } from "./conversation.ts";
+import { errorText } from "../../shared/base/errors.ts";
+import { decode } from "./codec.ts";
+import { ReliableChannel } from "./reliable-channel.ts";
 import type { PageBridgeConfig } from "./page-bridge.ts";
 
 export interface PageLinkOptions {
   /** Runs in the page before its own scripts, and finds the bridge as the global `desktopBridge`. */
   preload: string;
-  /** The real path of a file of the page, which the engine gets by evaluating `expression` there. */
+  /** The real path of a file of the page, which the browser gets by evaluating `expression` there. */
   pathForFile(expression: string): Promise<string | null>;
 }
 
@@ -31,10 +32,10 @@ export interface PageLink extends Disposable {
 
 /** One document of the page, from its first script to its end. */
 class PageDocument {
-  readonly conversation = new Conversation();
+  readonly messages = new ReliableChannel();
   readonly #gone = new AbortController();
   #socket: WebSocket | undefined;
-  /** Its engine has said that the page goes; a connection that ends is then the last one. */
+  /** Its browser has said that the page goes; a connection that ends is then the last one. */
   leaving = false;
 
   get signal(): AbortSignal {
@@ -45,28 +46,28 @@ class PageDocument {
   }
 
   /** Nothing is kept for a page that has gone. */
-  say(...content: unknown[]): void {
-    if (!this.signal.aborted) this.conversation.say(...content);
+  send(...content: unknown[]): void {
+    if (!this.signal.aborted) this.messages.send(...content);
   }
 
   connect(socket: WebSocket): void {
     this.#socket?.terminate();
     this.#socket = socket;
-    this.conversation.connect((message) => socket.send(message));
+    this.messages.connect((message) => socket.send(message));
   }
 
   /** False for a connection that was replaced by then. */
   disconnect(socket: WebSocket): boolean {
     if (this.#socket !== socket) return false;
     this.#socket = undefined;
-    this.conversation.disconnect();
+    this.messages.disconnect();
     return true;
   }
 
   end(): void {
     this.leaving = true;
-    this.conversation.disconnect();
-    this.conversation.confirm();
+    this.messages.disconnect();
+    this.messages.confirm();
     this.#socket?.terminate();
     this.#gone.abort();
   }
@@ -109,7 +110,7 @@ ${options.preload}
   }
 
   send(channel: string, payload?: unknown): void {
-    if (!this.#disposed.signal.aborted) this.#newest.say("event", channel, payload);
+    if (!this.#disposed.signal.aborted) this.#newest.send("event", channel, payload);
   }
 
   connect(documentId: string, socket: WebSocket): void {
@@ -160,7 +161,7 @@ ${options.preload}
   }
 
   #hear(document: PageDocument, message: Uint8Array | Uint8Array[], signal: AbortSignal): void {
-    const heard = document.conversation.hear(message);
+    const heard = document.messages.receive(message);
     if (!heard) return;
     const [channel, args] = heard.content;
     const running = this.#answer(document, heard.number, () =>
@@ -173,12 +174,12 @@ ${options.preload}
 
   async #answer(document: PageDocument, number: number, work: () => unknown): Promise<void> {
     try {
-      document.say("answer", number, await work());
+      document.send("answer", number, await work());
     } catch (error) {
-      document.say("error", number, error instanceof Error ? error.message : String(error));
+      document.send("error", number, errorText(error));
     }
   }
 }
 
-/** The code with which an engine closes the connections of a page that goes. */
+/** The code with which a browser closes the connections of a page that goes. */
 const GOING_AWAY = 1001;

@@ -1,13 +1,13 @@
-import type { AccountIssue, AccountStatus } from "../account.ts";
-import type { ApprovalRequest } from "../agents.ts";
-import type { ChatChunk } from "../chat.ts";
-import type { BackgroundStatus } from "../footage.ts";
-import type { NarrationProgress } from "../narration.ts";
-import type { Plan } from "../plans.ts";
-import type { RenderStatus } from "../render.ts";
-import type { NodePreview, StudioUpdate } from "../studio.ts";
-import type { UpdateStatus } from "../updates.ts";
-import type { WorkspaceChange, WorkspaceInfo } from "../workspace.ts";
+import type { AccountIssue, AccountStatus } from "../app/account.ts";
+import type { ApprovalRequest } from "../app/agents.ts";
+import type { ChatChunk } from "../assistant/chat.ts";
+import type { BackgroundStatus } from "../media/background-jobs.ts";
+import type { NarrationProgress } from "../narration/session.ts";
+import type { Plan } from "../assistant/plans.ts";
+import type { RenderStatus } from "../render/status.ts";
+import type { NodePreview, StudioUpdate } from "../studio-protocol.ts";
+import type { UpdateStatus } from "../app/updates.ts";
+import type { WorkspaceChange, WorkspaceInfo } from "../workspace/files.ts";
 
 /** Everything that the process tells pages unasked, with what each event carries. */
 export interface Events {

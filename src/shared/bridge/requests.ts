@@ -1,7 +1,7 @@
-import type { AccountStatus } from "../account.ts";
-import type { AgentAccessStatus, AgentSetupResult, TerminalInstall } from "../agents.ts";
-import type { BackgroundEffect } from "../backgrounds.ts";
-import type { Brief } from "../brief.ts";
+import type { AccountStatus } from "../app/account.ts";
+import type { AgentAccessStatus, AgentSetupResult, TerminalInstall } from "../app/agents.ts";
+import type { BackgroundEffect } from "../background.ts";
+import type { Brief } from "../workspace/brief.ts";
 import type {
   ChatMessage,
   ChatStartRequest,
@@ -9,9 +9,9 @@ import type {
   ErrorReport,
   NextStep,
   ToolDecision,
-} from "../chat.ts";
-import type { CleanupPresetState } from "../cleanup-presets.ts";
-import type { CleanupSettings } from "../cleanup.ts";
+} from "../assistant/chat.ts";
+import type { CleanupPresetState } from "../narration/presets.ts";
+import type { CleanupSettings } from "../narration/cleanup.ts";
 import type {
   BackgroundGenerationInput,
   BackgroundPreview,
@@ -19,33 +19,33 @@ import type {
   BackgroundStill,
   FootageReport,
   MattingModelInfo,
-} from "../footage.ts";
-import type { BeginTakeInput, NarrationOptions, NarrationSnapshot } from "../narration.ts";
-import type { Plan } from "../plans.ts";
-import type { PendingReview, ReviewDiff } from "../reviews.ts";
-import type { Script } from "../script.ts";
-import type { AppSettings, Listed, RecentWorkspace } from "../settings.ts";
+} from "../media/background-jobs.ts";
+import type { BeginTakeInput, NarrationOptions, NarrationSnapshot } from "../narration/session.ts";
+import type { Plan } from "../assistant/plans.ts";
+import type { PendingReview, ReviewDiff } from "../assistant/reviews.ts";
+import type { Script } from "../workspace/script.ts";
+import type { AppSettings, Listed, RecentWorkspace } from "../app/settings.ts";
 import type { StageError } from "../stage-protocol.ts";
-import type { MediaItem, Storyboard } from "../storyboard.ts";
+import type { MediaItem, Storyboard } from "../workspace/storyboard.ts";
 import type {
   ComponentSetup,
   ComponentThumbnailResult,
   StudioChanges,
   StudioSaveResult,
   StudioSnapshot,
-} from "../studio.ts";
-import type { TakeEdits, TakeTranscript } from "../take-edits.ts";
-import type { UpdateStatus } from "../updates.ts";
+} from "../studio-protocol.ts";
+import type { TakeEdits, TakeTranscript } from "../narration/take-edits.ts";
+import type { UpdateStatus } from "../app/updates.ts";
 import type {
   CreateVideoInput,
   VideoDetail,
   VideoSettingsPatch,
   VideoSummary,
   VideoUIState,
-} from "../videos.ts";
+} from "../workspace/videos.ts";
 import type { Voice, VoiceChoice, VoicePage, VoiceQuery } from "../voices.ts";
-import type { StageId, WorkflowStatus } from "../workflow.ts";
-import type { AssetEntry, ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace.ts";
+import type { StageId, WorkflowStatus } from "../workspace/workflow.ts";
+import type { AssetEntry, ComponentEntry, FileEntry, WorkspaceInfo } from "../workspace/files.ts";
 
 /**
  * Everything that a page can ask of the process: arguments and answer of each channel.

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isPlainObject } from "../base/objects.ts";
 import { isSceneClip } from "./manifest.ts";
 import type { Clip, ComponentClip, SceneClip, Track, VideoFormat, VideoManifest } from "./manifest.ts";
 import {
@@ -127,18 +128,17 @@ export function validateSceneDurations(manifest: VideoManifest): string[] {
 
 // ── Older layouts ───────────────────────────────────────────────────────────────────────────────────────────
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** Whether an object with a key `scenes` is anywhere in the value. */
 export function clipHasScenesKey(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(clipHasScenesKey);
-  return isRecord(value) && (Object.hasOwn(value, "scenes") || Object.values(value).some(clipHasScenesKey));
+  return (
+    isPlainObject(value) && (Object.hasOwn(value, "scenes") || Object.values(value).some(clipHasScenesKey))
+  );
 }
 
 /** What an older file has to change, read from its raw JSON. Props are searched like clips. */
 export function legacyManifestErrors(raw: unknown): string[] {
-  if (!isRecord(raw)) return [];
+  if (!isPlainObject(raw)) return [];
   const errors: string[] = [];
   if (raw.schemaVersion === 2) {
     errors.push(
@@ -160,7 +160,7 @@ export function legacyManifestErrors(raw: unknown): string[] {
 }
 
 function collectLegacyKeys(value: unknown, errors: string[]): void {
-  if (isRecord(value)) {
+  if (isPlainObject(value)) {
     const id = value.id === undefined ? "?" : String(value.id);
     if (Object.hasOwn(value, "transitionIn")) {
       errors.push(

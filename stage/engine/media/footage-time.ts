@@ -1,4 +1,4 @@
-export { videoClipCacheKey } from "../../../src/shared/render-media.ts";
+export { videoClipCacheKey } from "../../../src/shared/render/media.ts";
 
 /** How many frames of the video a stretch of footage fills: up to its end, else as long as its sequence. */
 export function videoClipDurationInFrames({

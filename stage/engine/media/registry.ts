@@ -1,4 +1,4 @@
-import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "../../../src/shared/render-media.ts";
+import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "../../../src/shared/render/media.ts";
 
 /** What the drawn tree holds, by the id of the mounted element. */
 export interface Registry<Clip> {

@@ -1,5 +1,5 @@
-import { attachmentKind } from "../../../../src/shared/attachments.ts";
-import type { AssetEntry, MediaKind } from "../../../../src/shared/workspace.ts";
+import { attachmentKind } from "../../../../src/shared/assistant/attachments.ts";
+import type { AssetEntry, MediaKind } from "../../../../src/shared/workspace/files.ts";
 
 /** What kind of file a prop names; "media" is any of them. */
 export type FileKind = MediaKind | "media";

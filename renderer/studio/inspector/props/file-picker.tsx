@@ -1,9 +1,9 @@
 import { File, Film, Image, Import, Music, Search } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import type { AssetEntry } from "../../../../src/shared/workspace.ts";
+import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
 import { fileSource, useFileSource } from "../../../file-source.ts";
-import { Button, classes, Dialog, Input, PlayButton, toast } from "../../../kit/index.ts";
+import { Button, classes, Dialog, Input, PlayButton, toast } from "../../../shell/kit/index.ts";
 import { matches, type FileKind } from "./file-kinds.ts";
 
 export const FILE_KIND_ICON = { image: Image, video: Film, audio: Music, media: File };

@@ -1,4 +1,4 @@
-import { isHexColour, parseNumber } from "../../../kit/index.ts";
+import { isHexColour, parseNumber } from "../../../shell/kit/index.ts";
 import { Store } from "../../../store.ts";
 import { fileKindFromName, fileKindOf, type FileKind } from "./file-kinds.ts";
 import { isContainer, pathId, type Path } from "./paths.ts";

@@ -9,7 +9,7 @@ import {
   MenuSeparator,
   rowIconButtonClass,
   SubMenu,
-} from "../../../kit/index.ts";
+} from "../../../shell/kit/index.ts";
 import { JSON_TYPES, STRING_KINDS, type PropKind } from "./kinds.ts";
 import { duplicateIn, isContainer, moveItem, pathId, removeIn } from "./paths.ts";
 import type { PropRowProps } from "./prop-row.tsx";

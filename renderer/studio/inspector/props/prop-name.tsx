@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { Badge, classes, fieldClass, Tooltip } from "../../../kit/index.ts";
+import { Badge, classes, fieldClass, Tooltip } from "../../../shell/kit/index.ts";
 import { kindLabel, type PropKind } from "./kinds.ts";
 import { pathId, renameIn, type Path } from "./paths.ts";
 import { keepKeyboardInRow, useTree } from "./prop-tree.tsx";

@@ -1,6 +1,12 @@
 import { ChevronRight, Plus } from "lucide-react";
 import { memo, useState, type FocusEvent, type ReactNode } from "react";
-import { classes, rowGridClass, rowIconButtonClass, rowLabelClass, Tooltip } from "../../../kit/index.ts";
+import {
+  classes,
+  rowGridClass,
+  rowIconButtonClass,
+  rowLabelClass,
+  Tooltip,
+} from "../../../shell/kit/index.ts";
 import { propKind, type PropKind } from "./kinds.ts";
 import { isContainer, setIn, type Path, type Props } from "./paths.ts";
 import { PropMenu } from "./prop-menu.tsx";

@@ -9,7 +9,7 @@ import {
   TextField,
   ToggleField,
   Tooltip,
-} from "../../../kit/index.ts";
+} from "../../../shell/kit/index.ts";
 import { useFileSource } from "../../../file-source.ts";
 import { fileName, type FileKind } from "./file-kinds.ts";
 import { FILE_KIND_ICON, FilePickerDialog } from "./file-picker.tsx";

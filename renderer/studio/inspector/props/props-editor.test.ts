@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import type { AssetEntry } from "../../../../src/shared/workspace.ts";
-import { assetKind } from "../../../../src/shared/workspace.ts";
+import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
+import { assetKind } from "../../../../src/shared/workspace/files.ts";
 import { openPage, type Answers, type TestPage } from "../../../testing/index.ts";
 
 async function edit(answers?: Answers): Promise<TestPage> {
   const page = await openPage({
-    module: "studio/inspector/inspector.page.tsx",
+    module: "studio/inspector/inspector.fixture.tsx",
     size: { width: 300, height: 1400 },
     answers,
   });

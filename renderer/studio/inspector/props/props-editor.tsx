@@ -1,6 +1,6 @@
 import { ChevronsDownUp, ChevronsUpDown, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
-import { IconButton, SegmentedField } from "../../../kit/index.ts";
+import { IconButton, SegmentedField } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import { InspectorSection, SectionNote } from "../section.tsx";
 import { convertToKind, hintKey, kindHints } from "./kinds.ts";

@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
-import { classes, fieldClass, monoClass } from "../../../kit/index.ts";
+import { isPlainObject } from "../../../../src/shared/base/objects.ts";
+import { classes, fieldClass, monoClass } from "../../../shell/kit/index.ts";
 import type { Props } from "./paths.ts";
 
 export interface RawEditorProps {
@@ -18,7 +19,7 @@ export function RawEditor({ props, onChange }: RawEditorProps) {
     setBase(stored);
     if ("value" in read && JSON.stringify(read.value) !== stored) setText(layOut(props));
   }
-  const error = "error" in read ? read.error : isObject(read.value) ? undefined : NO_OBJECT;
+  const error = "error" in read ? read.error : isPlainObject(read.value) ? undefined : NO_OBJECT;
   const errorId = useId();
   return (
     <>
@@ -31,7 +32,7 @@ export function RawEditor({ props, onChange }: RawEditorProps) {
         onChange={(event) => {
           setText(event.target.value);
           const typed = parse(event.target.value);
-          if ("value" in typed && isObject(typed.value)) onChange(typed.value);
+          if ("value" in typed && isPlainObject(typed.value)) onChange(typed.value);
         }}
         className={classes(
           fieldClass,
@@ -51,9 +52,6 @@ export function RawEditor({ props, onChange }: RawEditorProps) {
 const NO_OBJECT = "Props must be a JSON object, wrapped in { }.";
 
 const layOut = (props: Props) => JSON.stringify(props, null, 2);
-
-const isObject = (value: unknown): value is Props =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 function parse(text: string): { value: unknown } | { error: string } {
   try {

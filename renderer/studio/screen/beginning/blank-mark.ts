@@ -1,4 +1,4 @@
-import { recallText, rememberText } from "../../../remembered.ts";
+import { recallText, rememberText } from "../../../local-storage.ts";
 
 const keyOf = (root: string, slug: string) => `qx:video-blank:${root}:${slug}`;
 

@@ -1,5 +1,5 @@
 import { Clapperboard, LayoutTemplate, Plus, WandSparkles } from "lucide-react";
-import { Button } from "../../../kit/index.ts";
+import { Button } from "../../../shell/kit/index.ts";
 import { TimelineArt } from "./timeline-art.tsx";
 
 // Each a neighbour of the accent, as light or dark as the theme has that.

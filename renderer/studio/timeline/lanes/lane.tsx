@@ -1,7 +1,7 @@
 import { memo, useMemo, type CSSProperties } from "react";
 import type { Clip } from "../../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
-import { classes } from "../../../kit/index.ts";
+import { classes } from "../../../shell/kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { MIN_CLIP_WIDTH, NODE_INSET, TRIM_INSIDE, TRIM_OUTSIDE } from "../dimensions.ts";
 import { LaneCanvas } from "../node/lane-canvas.tsx";

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState, type PointerEvent, type SyntheticEvent } from "react";
 import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
-import { classes } from "../../../kit/index.ts";
+import { classes } from "../../../shell/kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { useClipDrag, type DragMode } from "./clip-drag.ts";
 import { TRIM_OUTSIDE } from "../dimensions.ts";

@@ -10,12 +10,13 @@ import {
   type ReactNode,
   type RefObject,
 } from "react";
-import { formatNodeDuration } from "../../../../src/shared/times.ts";
-import { classes, Tooltip, useReducedMotion, useWheel } from "../../../kit/index.ts";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
+import { formatNodeDuration } from "../../../../src/shared/base/times.ts";
+import { classes, Tooltip, useReducedMotion, useWheel } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { turnWheel } from "../view/gestures.ts";
-import { clamp, type VisibleRange } from "../view/visible-range.ts";
+import { type VisibleRange } from "../view/visible-range.ts";
 import { useView, type Viewport } from "../view/viewport.ts";
 import type { Intro } from "../view/level.ts";
 import {

@@ -1,4 +1,5 @@
-import { clamp, clampView, type RangeLimits, type VisibleRange } from "../view/visible-range.ts";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
+import { clampView, type RangeLimits, type VisibleRange } from "../view/visible-range.ts";
 
 /** The thumb stays wide enough to take hold of, however short the range. */
 export const NAVIGATOR_MIN_THUMB_PX = 40;

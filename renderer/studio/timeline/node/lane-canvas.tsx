@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { useTheme } from "../../../kit/index.ts";
+import { useTheme } from "../../../shell/kit/index.ts";
 import { NODE_INSET } from "../dimensions.ts";
 import { LanePainter, type PaintedLane } from "./lane-painter.ts";
 import { pictures } from "./pictures.ts";

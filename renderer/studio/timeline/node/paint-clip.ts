@@ -1,5 +1,5 @@
-import type { NodePreview } from "../../../../src/shared/studio.ts";
-import { nodeWaveform, type FilePeaks, type WaveformBars } from "../../../kit/index.ts";
+import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
+import { nodeWaveform, type FilePeaks, type WaveformBars } from "../../../shell/kit/index.ts";
 import { NODE_HEIGHT } from "../dimensions.ts";
 import { pictures } from "./pictures.ts";
 

@@ -1,4 +1,5 @@
-import type { NodePreview } from "../../../../src/shared/studio.ts";
+import { Listeners } from "../../../../src/shared/base/listeners.ts";
+import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
 
 type Sample = NodePreview["frames"][number];
 
@@ -25,14 +26,11 @@ class Pictures {
   /** By address, the least recently used first. */
   readonly #pictures = new Map<string, Picture>();
   readonly #wanted: string[] = [];
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
   #decoding = 0;
   #telling: ReturnType<typeof setTimeout> | undefined;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
+  readonly subscribe = this.#listeners.subscribe;
 
   /**
    * The sample nearest to a frame. While it isn't ready, and for a drawing that only lasts a moment, the nearest that
@@ -83,7 +81,7 @@ class Pictures {
     if (this.#telling) return;
     this.#telling = setTimeout(() => {
       this.#telling = undefined;
-      for (const listener of this.#listeners) listener();
+      this.#listeners.emit();
     }, TELL_MS);
   }
 

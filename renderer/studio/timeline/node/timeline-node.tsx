@@ -1,7 +1,7 @@
 import { CircleAlert } from "lucide-react";
-import type { NodePreview } from "../../../../src/shared/studio.ts";
-import { formatNodeDuration } from "../../../../src/shared/times.ts";
-import { classes } from "../../../kit/index.ts";
+import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
+import { formatNodeDuration } from "../../../../src/shared/base/times.ts";
+import { classes } from "../../../shell/kit/index.ts";
 import { LABEL_WIDTH } from "../dimensions.ts";
 import { hasPicture } from "./paint-clip.ts";
 

@@ -1,7 +1,7 @@
 import { Info, Layers } from "lucide-react";
 import { memo, useId, useRef, useState, type SubmitEvent } from "react";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
-import { Button, classes, Dialog, FormField, Input, TextArea } from "../../../kit/index.ts";
+import { Button, classes, Dialog, FormField, Input, TextArea } from "../../../shell/kit/index.ts";
 import { trackTitle } from "./rows.ts";
 
 /** Characters that the fields take. */

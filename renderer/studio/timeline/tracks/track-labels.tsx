@@ -23,8 +23,15 @@ import {
   type ReactNode,
 } from "react";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
-import type { NodePreview } from "../../../../src/shared/studio.ts";
-import { classes, ContextMenu, fieldClass, MenuItem, MenuSeparator, Tooltip } from "../../../kit/index.ts";
+import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
+import {
+  classes,
+  ContextMenu,
+  fieldClass,
+  MenuItem,
+  MenuSeparator,
+  Tooltip,
+} from "../../../shell/kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import type { TrackRow } from "./rows.ts";
 import { DeleteTrackDialog, TrackDetailsDialog } from "./track-dialogs.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
-import { isTyping } from "../../../kit/index.ts";
-import { clamp } from "./visible-range.ts";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
+import { isTyping } from "../../../shell/kit/index.ts";
 import type { Viewport } from "./viewport.ts";
 
 /** What one line of a wheel that counts in lines stands for. */

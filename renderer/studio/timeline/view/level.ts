@@ -1,6 +1,6 @@
+import { clamp } from "../../../../src/shared/base/numbers.ts";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
-import { clamp } from "./visible-range.ts";
 
 /** What one drawing of the timeline shows: the video's own tracks, those of a scene, or one clip. */
 export interface Level {

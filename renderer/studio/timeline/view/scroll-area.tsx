@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, type ReactNode } from "react";
-import { useWheel } from "../../../kit/index.ts";
+import { useWheel } from "../../../shell/kit/index.ts";
 import { GUTTER, LABEL_WIDTH, RULER_HEIGHT } from "../dimensions.ts";
 import { turnWheel } from "./gestures.ts";
 import { useView, type Viewport } from "./viewport.ts";

@@ -1,3 +1,5 @@
+import { clamp } from "../../../../src/shared/base/numbers.ts";
+
 /**
  * Which frames the timeline shows, and how that changes. Every range that leaves this file lies within the timeline:
  * its right end never passes the last frame, and it never shows more than there is.
@@ -20,7 +22,6 @@ export interface RangeLimits {
 export const ZOOM_STEP = 1.5;
 
 const spanOf = (total: number) => Math.max(1, total);
-export const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(max, value));
 export const finiteOr = (value: number, fallback: number) => (Number.isFinite(value) ? value : fallback);
 
 export function clampView({ view, total, minVisible }: RangeLimits & { view: VisibleRange }): VisibleRange {

@@ -3,7 +3,7 @@ import { renameSync } from "node:fs";
 import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { evenSize, FrameWriter } from "../../background/footage/index.ts";
+import { evenSize, FrameWriter } from "../../background/video-io/index.ts";
 import { AAC_ARGS, H264_ARGS, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
 import { pictureStart, streamStart } from "./timed-pictures.ts";

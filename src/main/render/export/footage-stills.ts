@@ -1,6 +1,6 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { probeVideo, rgbFilters, type FootageInfo } from "../../background/footage/index.ts";
+import { probeVideo, rgbFilters, type FootageInfo } from "../../background/video-io/index.ts";
 import { ffmpegPath, run, secondsArgument } from "../ffmpeg/index.ts";
 
 export interface FootageStretch {

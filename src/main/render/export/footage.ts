@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { backgroundRequestOf } from "../../../shared/backgrounds.ts";
+import { backgroundRequestOf } from "../../../shared/background.ts";
 import {
   videoClipCacheKey,
   type RenderVideoClip,

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { originalMediaPath } from "../../../shared/background.ts";
 import { resolveInside, type Workspace } from "../../workspace/index.ts";
 
 /** The file behind a media source; null when there is none in the workspace. */

@@ -1,4 +1,4 @@
-import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { originalMediaPath } from "../../../shared/background.ts";
 import { clipAudioByClip } from "../../../shared/clip-audio.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import { audioChannels } from "../ffmpeg/index.ts";

@@ -1,19 +1,4 @@
-import type { RenderStatus } from "../../../shared/render.ts";
+import { Listeners } from "../../../shared/base/listeners.ts";
+import type { RenderStatus } from "../../../shared/render/status.ts";
 
-const listeners = new Set<(status: RenderStatus) => void>();
-
-/** Answers the function that ends it. */
-export function onRenderStatus(listener: (status: RenderStatus) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-export function sendStatus(status: RenderStatus): void {
-  for (const listener of listeners) {
-    try {
-      listener(status);
-    } catch (error) {
-      console.error("[render]", error);
-    }
-  }
-}
+export const { subscribe: onRenderStatus, emit: sendStatus } = new Listeners<[RenderStatus]>();

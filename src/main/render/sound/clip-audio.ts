@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
-import { hashString } from "../../../shared/hash.ts";
+import { hashString } from "../../../shared/base/hash.ts";
 import { META_DIR, resolveInside } from "../../workspace/index.ts";
 import { KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
 

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/base/numbers.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
 import { KEEP_TIMES, secondsArgument } from "../ffmpeg/index.ts";
 import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
@@ -61,7 +62,7 @@ function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): str
 /** One filter halves or doubles the speed at most: beyond that it would skip sound instead of blending it. */
 function tempo(rate: number): string[] {
   if (rate === 1) return [];
-  const step = Math.min(2, Math.max(0.5, rate));
+  const step = clamp(rate, 0.5, 2);
   return [`atempo=${step}`, ...tempo(rate / step)];
 }
 

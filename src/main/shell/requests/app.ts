@@ -1,4 +1,4 @@
-import type { AppSettings } from "../../../shared/settings.ts";
+import type { AppSettings } from "../../../shared/app/settings.ts";
 import { normaliseServiceUrl, notifyAccountChanged, serviceUrlLocked } from "../../service/index.ts";
 import { appState } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
@@ -26,7 +26,7 @@ export const appRequests = ({ desktop, windows, workspaces }: Shell): Handlers<C
 
   "app:openExternal": async (_request, url) => {
     if (!OPENABLE_LINK.test(url)) throw new Error("Only https and mailto links can be opened.");
-    await desktop.outside.openUrl(url);
+    await desktop.opener.openUrl(url);
   },
 
   // The window waits for its page's requests, this one included, so this one can't wait for the window.

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import type { FileFilter } from "../../../platform/contract.ts";
-import { AUDIO, IMAGE, VIDEO } from "../../../shared/workspace.ts";
+import { AUDIO, IMAGE, VIDEO } from "../../../shared/workspace/files.ts";
 import { componentPreview, componentThumbnail } from "../../studio/previews/index.ts";
 import { resolveInside, toRel, type Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";

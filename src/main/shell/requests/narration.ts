@@ -28,6 +28,6 @@ export const narrationRequests = ({ desktop, narrationWindows, workspaces }: She
 
   "narration:openPrivacySettings": async (_request, kind) => {
     const settings = PRIVACY_SETTINGS[process.platform];
-    if (settings) await desktop.outside.openUrl(kind === "camera" ? settings.camera : settings.microphone);
+    if (settings) await desktop.opener.openUrl(kind === "camera" ? settings.camera : settings.microphone);
   },
 });

@@ -29,6 +29,6 @@ export const renderRequests = ({ desktop, workspaces }: Shell): Handlers<Channel
     if (typeof file !== "string" || !path.isAbsolute(file))
       throw new Error("That export could not be found.");
     if (!(await pathExists(file))) throw new Error("That export is no longer there.");
-    await desktop.outside.reveal(file);
+    await desktop.opener.reveal(file);
   },
 });

@@ -1,6 +1,7 @@
 import path from "node:path";
-import { preserveTakes } from "../../../shared/recorded-sections.ts";
-import { REFERENCE_EXTENSIONS } from "../../../shared/workspace.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
+import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions } from "./files.ts";
@@ -23,22 +24,22 @@ export const videoRequests = ({
   "videos:updateSettings": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
     const summary = workspace.updateVideoSettings(slug, patch);
-    workspace.db.resolveReview(`videos/${slug}/video.json`);
-    if (patch.title) workspace.db.resolveReview(`videos/${slug}/brief.md`);
+    workspace.db.resolveReview(videoPaths(slug).manifest);
+    if (patch.title) workspace.db.resolveReview(videoPaths(slug).brief);
     return summary;
   },
 
   "videos:updateUIState": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
     workspace.updateVideoUIState(slug, patch);
-    workspace.db.resolveReview(`videos/${slug}/video.json`);
+    workspace.db.resolveReview(videoPaths(slug).manifest);
   },
 
   "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
 
   "videos:saveScript": (request, slug, incoming) => {
     const workspace = workspaces.requireWorkspace(request);
-    const file = `videos/${slug}/script.json`;
+    const file = videoPaths(slug).script;
     const script = preserveTakes({ disk: workspace.getScript(slug), incoming });
     workspace.saveScript(slug, script);
     workspace.db.resolveReview(file);
@@ -50,7 +51,7 @@ export const videoRequests = ({
 
   "videos:saveBrief": (request, slug, brief) => {
     const workspace = workspaces.requireWorkspace(request);
-    if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(`videos/${slug}/brief.md`);
+    if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(videoPaths(slug).brief);
   },
 
   "videos:addReference": (request, slug, fileName, data) => {
@@ -95,6 +96,6 @@ export const videoRequests = ({
   "videos:saveStoryboard": (request, slug, board) => {
     const workspace = workspaces.requireWorkspace(request);
     workspace.saveStoryboard(slug, board);
-    workspace.db.resolveReview(`videos/${slug}/storyboard.json`);
+    workspace.db.resolveReview(videoPaths(slug).storyboard);
   },
 });

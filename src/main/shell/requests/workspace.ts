@@ -18,7 +18,7 @@ export const workspaceRequests = ({ desktop, workspaces }: Shell): Handlers<Chan
 
   "workspace:reveal": async (request, rel = "") => {
     const { root } = workspaces.requireWorkspace(request);
-    await desktop.outside.reveal(resolveInside(root, rel, { allowMeta: true }));
+    await desktop.opener.reveal(resolveInside(root, rel, { allowMeta: true }));
   },
 
   "workspace:setLastVideo": (request, slug) =>

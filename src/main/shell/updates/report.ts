@@ -1,7 +1,7 @@
+import { errorText } from "../../../shared/base/errors.ts";
 import type { App } from "../../../platform/contract.ts";
 import { serviceEndpoint, serviceFetch } from "../../service/index.ts";
 import { appState, type PendingUpdate } from "../../workspace/index.ts";
-import { messageOf } from "./texts.ts";
 
 const REPORT_TIMEOUT_MS = 10_000;
 /** Copies up to this version kept no record of versions. */
@@ -26,7 +26,7 @@ export async function reportInstalledUpdate({
     // A report that the service finds wrong wouldn't be better the next time.
     if (response.ok || response.status === 400) appState.setVersionRecord({ lastVersion: version });
   } catch (error) {
-    console.error("[updater] update report failed:", messageOf(error));
+    console.error("[updater] update report failed:", errorText(error));
   }
 }
 

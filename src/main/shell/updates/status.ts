@@ -1,9 +1,10 @@
-import type { UpdateStatus } from "../../../shared/updates.ts";
+import { Listeners } from "../../../shared/base/listeners.ts";
+import type { UpdateStatus } from "../../../shared/app/updates.ts";
 
 let status: UpdateStatus;
 /** State and version of the notice that the person has hidden. */
 let dismissedKey: string | null = null;
-const listeners = new Set<(status: UpdateStatus) => void>();
+const listeners = new Listeners<[UpdateStatus]>();
 
 export function openStatus(currentVersion: string, unsupportedReason?: string): void {
   dismissedKey = null;
@@ -13,10 +14,7 @@ export function openStatus(currentVersion: string, unsupportedReason?: string): 
 
 export const updateStatus = (): UpdateStatus => status;
 
-export function onUpdateStatus(listener: (status: UpdateStatus) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const onUpdateStatus = listeners.subscribe;
 
 /** With `reset`, nothing of an earlier offer, download or failure stays. */
 export function setStatus(patch: Partial<UpdateStatus>, { reset = false } = {}): void {
@@ -24,7 +22,7 @@ export function setStatus(patch: Partial<UpdateStatus>, { reset = false } = {}):
   const lasting = { state, currentVersion, supported, unsupportedReason, lastCheckedAt };
   const next = { ...(reset ? lasting : status), ...patch };
   status = { ...next, dismissed: dismissedKey === keyOf(next) };
-  for (const listener of listeners) listener(status);
+  listeners.emit(status);
 }
 
 /** Hides the notice of this state and version. It comes back with the next state or version. */

@@ -1,3 +1,4 @@
+import { errorText } from "../../../shared/base/errors.ts";
 import type { Feed } from "./feed.ts";
 
 /** Release notes as plain text; nothing when no text is left. */
@@ -19,9 +20,7 @@ const FAILURES: [RegExp, string][] = [
 
 export function readableError(error: unknown, isOnline: boolean): string {
   if (!isOnline) return "You're offline. Connect to the internet and try again.";
-  const message = messageOf(error);
+  const message = errorText(error);
   const known = FAILURES.find(([sign]) => sign.test(message));
   return known?.[1] ?? "Ostrel couldn't reach the update server. Try again in a few minutes.";
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,14 +1,15 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
+import { errorText } from "../../../shared/base/errors.ts";
 import type { Desktop } from "../../../platform/contract.ts";
-import type { UpdateStatus } from "../../../shared/updates.ts";
+import type { UpdateStatus } from "../../../shared/app/updates.ts";
 import { PRODUCTION_SERVICE_URL, serviceEndpoint } from "../../service/index.ts";
 import { appState } from "../../workspace/index.ts";
 import { AppImage } from "./app-image.ts";
 import { downloadUpdateFile, findUpdate, type Feed } from "./feed.ts";
 import { reportInstalledUpdate } from "./report.ts";
 import { openStatus, setStatus, updateStatus } from "./status.ts";
-import { messageOf, readableError, releaseNotesText } from "./texts.ts";
+import { readableError, releaseNotesText } from "./texts.ts";
 
 const FIRST_CHECK_DELAY_MS = 30_000;
 const CHECK_INTERVAL_MS = 6 * 60 * 60_000;
@@ -96,7 +97,7 @@ async function check(): Promise<void> {
       setStatus({ state: "available", version: offered.version, releaseNotes }, { reset: true });
     } else setStatus({ state: "not-available" }, { reset: true });
   } catch (failure) {
-    console.error("[updater] check failed:", messageOf(failure));
+    console.error("[updater] check failed:", errorText(failure));
     const error = readableError(failure, desktop.network.online);
     setStatus({ state: "error", error, errorDuring: "check" }, { reset: true });
   }
@@ -129,7 +130,7 @@ async function download({ feedUrl, folder }: Source, { version, file }: Feed): P
     replaceable = installed;
     setStatus({ state: "downloaded", percent: 100 });
   } catch (failure) {
-    console.error("[updater] download failed:", messageOf(failure));
+    console.error("[updater] download failed:", errorText(failure));
     const error = readableError(failure, desktop.network.online);
     setStatus({ state: "error", error, errorDuring: "download" });
   }
@@ -148,7 +149,7 @@ async function install(): Promise<void> {
   try {
     await replaceable.replace();
   } catch (error) {
-    console.error("[updater] install failed:", messageOf(error));
+    console.error("[updater] install failed:", errorText(error));
   }
   if (startsAgain) replaceable.start();
 }

@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { cut, failure, silence, startLocalService, unfinished } from "../../../../local-service/index.ts";
 import type { MenuItem } from "../../../platform/contract.ts";
-import type { UpdateStatus } from "../../../shared/updates.ts";
+import type { UpdateStatus } from "../../../shared/app/updates.ts";
 import { openService } from "../../service/index.ts";
 import { appState } from "../../workspace/index.ts";
 import {
@@ -79,7 +79,7 @@ async function start({ version = "1.2.0", packaged = false } = {}): Promise<void
     app: { ...app, packaged: false },
     windows,
     secureStore: {} as never,
-    outside: {} as never,
+    opener: {} as never,
   });
   openUpdater({
     app,

@@ -1,4 +1,4 @@
-import type { AllowedImport, CompiledModule } from "../../../shared/studio.ts";
+import type { AllowedImport, CompiledModule } from "../../../shared/studio-protocol.ts";
 import type { Workspace } from "../../workspace/index.ts";
 
 /** By workspace id: what its media files were when somebody last asked, and the number that this has. */

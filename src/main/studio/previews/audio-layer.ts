@@ -1,6 +1,6 @@
-import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { originalMediaPath } from "../../../shared/background.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
-import type { AudioLayer } from "../../../shared/studio.ts";
+import type { AudioLayer } from "../../../shared/studio-protocol.ts";
 
 /** Frames. What is said to have begun earlier is kept from filling the memory. */
 const LONGEST_LEAD = 1_000_000;

@@ -1,11 +1,11 @@
-import { originalMediaPath } from "../../../shared/backgrounds.ts";
+import { errorText } from "../../../shared/base/errors.ts";
+import { originalMediaPath } from "../../../shared/background.ts";
 import { type Clip, isComponentClip, isSceneClip, listAllClips } from "../../../shared/schema/browser.ts";
 import type { ClipPlacement } from "../../../shared/schema/placements.ts";
 import type { LoadMessage, StageView } from "../../../shared/stage-protocol.ts";
-import type { NodePreview } from "../../../shared/studio.ts";
+import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { compositeGeneration } from "../../background/index.ts";
 import { collectMedia, type PreparedRender } from "../../render/index.ts";
-import { errorText } from "../compiler.ts";
 import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";

@@ -1,4 +1,8 @@
-import { COMPONENT_CLIP_ID, type ComponentSetup, type StudioSnapshot } from "../../../shared/studio.ts";
+import {
+  COMPONENT_CLIP_ID,
+  type ComponentSetup,
+  type StudioSnapshot,
+} from "../../../shared/studio-protocol.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { ComponentCompiler } from "../compiler.ts";
 import { assetVersion } from "./asset-version.ts";

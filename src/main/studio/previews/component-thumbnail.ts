@@ -1,8 +1,9 @@
+import { errorText } from "../../../shared/base/errors.ts";
 import type { LoadMessage } from "../../../shared/stage-protocol.ts";
-import { COMPONENT_CLIP_ID, type ComponentThumbnailResult } from "../../../shared/studio.ts";
+import { COMPONENT_CLIP_ID, type ComponentThumbnailResult } from "../../../shared/studio-protocol.ts";
 import type { RenderWindow } from "../../render/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
-import { ComponentCompiler, errorText } from "../compiler.ts";
+import { ComponentCompiler } from "../compiler.ts";
 import { assetVersion, showsMedia } from "./asset-version.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
 import { inPreviewWindow } from "./preview-window.ts";

@@ -1,3 +1,4 @@
+import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import type { Size } from "../../../platform/contract.ts";
 import { RenderWindow } from "../../render/index.ts";
 
@@ -6,7 +7,7 @@ const IDLE_CLOSE_MS = 15_000;
 
 let open: RenderWindow | undefined;
 let idle: NodeJS.Timeout | undefined;
-let last: Promise<unknown> = Promise.resolve();
+const jobs = new SerialQueue();
 
 /**
  * Lends out the one hidden window that draws all previews, to one job after another. Starting it takes longer than
@@ -17,7 +18,7 @@ export function inPreviewWindow<Result>(
   size: Size,
   job: (window: RenderWindow) => Promise<Result>,
 ): Promise<Result> {
-  const result = last.then(async () => {
+  return jobs.run(async () => {
     clearTimeout(idle);
     try {
       // A component of an earlier job may have brought it down since: this one has no part in that.
@@ -32,8 +33,6 @@ export function inPreviewWindow<Result>(
       idle = setTimeout(() => void close(), IDLE_CLOSE_MS).unref();
     }
   });
-  last = result.catch(() => undefined);
-  return result;
 }
 
 async function close(): Promise<void> {

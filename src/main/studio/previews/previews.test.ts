@@ -1,7 +1,7 @@
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { video } from "../../../../stage/testing/stage-site.ts";
-import type { NodePreview } from "../../../shared/studio.ts";
+import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { RenderSite } from "../../render/testing/render-site.ts";
 import {

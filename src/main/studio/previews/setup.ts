@@ -1,5 +1,5 @@
 import { listClips, type VideoFormat, type VideoManifest } from "../../../shared/schema/browser.ts";
-import { COMPONENT_CLIP_ID, type ComponentSetup } from "../../../shared/studio.ts";
+import { COMPONENT_CLIP_ID, type ComponentSetup } from "../../../shared/studio-protocol.ts";
 import type { Workspace } from "../../workspace/index.ts";
 
 /** How long a component is shown that no clip uses. */

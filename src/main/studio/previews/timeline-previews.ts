@@ -1,5 +1,5 @@
 import { allClipPlacementsFromManifest } from "../../../shared/schema/browser.ts";
-import type { NodePreview } from "../../../shared/studio.ts";
+import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { prepare } from "../../render/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { assetVersion } from "./asset-version.ts";

@@ -1,9 +1,9 @@
 /** The documents of a workspace's videos: timeline, script, storyboard, brief and references. */
-export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "./brief.ts";
-export { normaliseDetails, parseBrief, serializeBrief, starterBriefBody } from "./brief-text.ts";
+export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "../brief/index.ts";
+export { normaliseDetails, parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
 export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
 export { getScript, saveScript, withTranscripts } from "./script.ts";
-export { starterComponents, starterScript, starterVideo } from "./starters.ts";
+export { starterComponents, starterScript, starterVideo } from "../templates/index.ts";
 export {
   getStoryboard,
   normaliseAssets,

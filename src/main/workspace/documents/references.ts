@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
-import { assetKind, extensionOf, REFERENCE_EXTENSIONS } from "../../../shared/workspace.ts";
-import type { AssetEntry } from "../../../shared/workspace.ts";
+import { assetKind, extensionOf, REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
+import type { AssetEntry } from "../../../shared/workspace/files.ts";
 import { cleanFileName } from "../imports.ts";
 import { resolveInside, toRel } from "../paths.ts";
 import { copyFrom, placeFile } from "../place-file.ts";

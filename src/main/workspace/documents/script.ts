@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
-import type { Script, ScriptSection } from "../../../shared/script.ts";
-import { alignmentPathFor, wordsFromAlignment } from "../../../shared/word-timings.ts";
+import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { alignmentPathFor, wordsFromAlignment } from "../../../shared/transcript.ts";
 import { resolveInside } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";

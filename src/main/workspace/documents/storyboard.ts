@@ -1,13 +1,18 @@
 import fs from "node:fs";
 import path from "node:path";
-import { readFileBackgrounds } from "../../../shared/backgrounds.ts";
-import { isModelTier } from "../../../shared/settings.ts";
-import { newMediaItemId, STORYBOARD_ASSET_KINDS, STORYBOARD_SOURCES } from "../../../shared/storyboard.ts";
-import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/storyboard.ts";
-import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/video-models.ts";
+import { asPlainObject } from "../../../shared/base/objects.ts";
+import { readFileBackgrounds } from "../../../shared/background.ts";
+import { isModelTier } from "../../../shared/app/settings.ts";
+import {
+  newMediaItemId,
+  STORYBOARD_ASSET_KINDS,
+  STORYBOARD_SOURCES,
+} from "../../../shared/workspace/storyboard.ts";
+import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/workspace/storyboard.ts";
+import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/media/video-models.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
-import { asPlainObject, videoDir } from "./video-file.ts";
+import { videoDir } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
 
 const storyboardFile = (workspace: Workspace, slug: string) =>

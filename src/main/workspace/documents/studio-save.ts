@@ -4,6 +4,7 @@
  * only other programs know, and the props of clips that the user didn't touch.
  */
 import fs from "node:fs";
+import { asPlainObject } from "../../../shared/base/objects.ts";
 import {
   checkManifest,
   isSceneClip,
@@ -15,10 +16,9 @@ import {
   videoManifestSchema,
 } from "../../../shared/schema/index.ts";
 import type { Clip, Track, VideoManifest } from "../../../shared/schema/index.ts";
-import type { StudioChanges, StudioSaveResult } from "../../../shared/studio.ts";
+import type { StudioChanges, StudioSaveResult } from "../../../shared/studio-protocol.ts";
 import { componentPathsEqual, propsText, timelineStructureEqual } from "../../../shared/timeline/index.ts";
 import { writeFile } from "../write-file.ts";
-import { asPlainObject } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
 
 /** Changes that can't be saved, with every reason. */

@@ -1,14 +1,12 @@
 /** `video.json` as it lies on the disk, with keys of its own beside those of the manifest. */
 import fs from "node:fs";
 import path from "node:path";
+import { asPlainObject } from "../../../shared/base/objects.ts";
 import type { Workspace } from "../workspace.ts";
 import { isFolderName, resolveInside } from "../paths.ts";
 import { writeJson } from "../write-file.ts";
 
 export type Json = Record<string, unknown>;
-
-export const asPlainObject = (value: unknown): Json | null =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Json) : null;
 
 /** Guards a slug that a page, a model or another program gave: it names one folder. */
 export function folderOf(workspace: Workspace, parent: string, slug: string): string {

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
-import { DEFAULT_DETAILS } from "../../../shared/brief.ts";
+import { asPlainObject } from "../../../shared/base/objects.ts";
+import { DEFAULT_DETAILS } from "../../../shared/workspace/brief.ts";
 import { FORMAT_PRESETS, validateFormats } from "../../../shared/formats.ts";
 import {
   checkManifest,
@@ -17,15 +18,15 @@ import type {
   VideoSettingsPatch,
   VideoSummary,
   VideoUIState,
-} from "../../../shared/videos.ts";
-import { slugify } from "../../../shared/workspace.ts";
+} from "../../../shared/workspace/videos.ts";
+import { slugify } from "../../../shared/workspace/files.ts";
 import { IGNORED_DIRS, isFolderName, LAYOUT, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
-import { starterBriefBody } from "./brief-text.ts";
-import { getBrief, writeBriefFile } from "./brief.ts";
-import { starterScript, starterVideo } from "./starters.ts";
-import { asPlainObject, patchVideoFile, readVideoFile, videoDir, videoFile } from "./video-file.ts";
+import { starterBriefBody } from "../brief/text.ts";
+import { getBrief, writeBriefFile } from "../brief/index.ts";
+import { starterScript, starterVideo } from "../templates/index.ts";
+import { patchVideoFile, readVideoFile, videoDir, videoFile } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
 
 /** Newest first. */

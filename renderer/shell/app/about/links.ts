@@ -1,0 +1,22 @@
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { toast } from "../../kit/index.ts";
+
+/** The public pages, below the address of the service. */
+export const SITE = {
+  home: "/",
+  faq: "/faq",
+  terms: "/terms",
+  privacy: "/privacy",
+  aiUsage: "/ai-usage",
+} as const;
+
+/** Set for a build as VITE_SUPPORT_EMAIL. */
+const SUPPORT_EMAIL: string = import.meta.env.VITE_SUPPORT_EMAIL ?? "support@ostrel.com";
+
+const tell = (fallback: string) => (error: unknown) => void toast.error(ipcErrorMessage(error) || fallback);
+
+export const openPage = (path: (typeof SITE)[keyof typeof SITE]) =>
+  api.account.openPublic(path).catch(tell("That page could not be opened."));
+
+export const openSupport = () =>
+  api.app.openExternal(`mailto:${SUPPORT_EMAIL}`).catch(tell("Mail could not be opened."));

@@ -1,0 +1,162 @@
+import type { AudioLayer } from "../../../../src/shared/studio-protocol.ts";
+import { loadable } from "../../../../src/shared/addresses.ts";
+
+/** Peaks kept of a file, however long it is. */
+const PEAK_SAMPLE_COUNT = 2048;
+/** A file whose loudest peak is below this counts as silent. */
+const SILENCE_THRESHOLD = 0.02;
+/** Quieter files aren't stretched further: their noise would look like speech. */
+const QUIETEST = 0.0001;
+
+/** How loud a sound file is, from its start to its end. */
+export interface FilePeaks {
+  /** From 0 to 1, the loudest being 1, evenly spread over the file. */
+  peaks: number[];
+  durationSeconds: number;
+}
+
+/** Bars of a waveform, from 0 to 1; null where nothing sounds. */
+export type WaveformBars = (number | null)[];
+
+/** A source without a scheme is a path of the page's own site. */
+export const audioFetchUrl = (source: string) =>
+  /^([a-z][a-z0-9+.-]*:|\/)/i.test(source) ? source : `/${source.replace(/^\.\//, "")}`;
+
+export function downsamplePeaks(channel: Float32Array, count = PEAK_SAMPLE_COUNT): number[] {
+  if (channel.length === 0 || count <= 0) return [];
+  const block = Math.max(1, Math.floor(channel.length / count));
+  const loudest = Array.from({ length: count }, (_, index) => {
+    let peak = 0;
+    const end = Math.min(channel.length, (index + 1) * block);
+    for (let sample = index * block; sample < end; sample++)
+      peak = Math.max(peak, Math.abs(channel[sample]!));
+    return peak;
+  });
+  const scale = Math.max(...loudest, QUIETEST);
+  return loudest.map((peak) => Math.round((peak / scale) * 1000) / 1000);
+}
+
+export function mixToMono(
+  buffer: Pick<AudioBuffer, "length" | "numberOfChannels" | "getChannelData">,
+): Float32Array {
+  const mono = new Float32Array(buffer.length);
+  for (let number = 0; number < buffer.numberOfChannels; number++) {
+    const channel = buffer.getChannelData(number);
+    for (let sample = 0; sample < mono.length; sample++)
+      mono[sample]! += channel[sample]! / buffer.numberOfChannels;
+  }
+  return mono;
+}
+
+let audioContext: BaseAudioContext | undefined;
+/** One for the page. It only decodes, so it needs no sound device. */
+const getAudioContext = () => (audioContext ??= new OfflineAudioContext(1, 1, 44_100));
+
+const loads = new Map<string, Promise<FilePeaks | null>>();
+
+/**
+ * The peaks of a sound or video file; null for one that is silent or can't be read. A file is fetched and decoded
+ * once in the page's life, whoever asks.
+ */
+export function loadFilePeaks(source: string): Promise<FilePeaks | null> {
+  const url = audioFetchUrl(source);
+  const known = loads.get(url);
+  if (known) return known;
+  const load = readPeaks(url).catch(() => null);
+  loads.set(url, load);
+  return load;
+}
+
+async function readPeaks(url: string): Promise<FilePeaks | null> {
+  const response = await fetch(loadable(url));
+  if (!response.ok) return null;
+  const buffer = await getAudioContext().decodeAudioData(await response.arrayBuffer());
+  const peaks = downsamplePeaks(mixToMono(buffer));
+  if (Math.max(0, ...peaks) < SILENCE_THRESHOLD) return null;
+  return { peaks, durationSeconds: buffer.duration };
+}
+
+/** The bars of a span of frames in which layers sound. `peaks` is looked up by a layer's `src`. */
+export function nodeWaveform(
+  layers: readonly AudioLayer[],
+  peaks: ReadonlyMap<string, FilePeaks>,
+  fps: number,
+  durationInFrames: number,
+  barCount: number,
+): WaveformBars {
+  if (barCount <= 0) return [];
+  if (durationInFrames <= 0) return Array<null>(barCount).fill(null);
+  const framesPerBar = durationInFrames / barCount;
+  const sounding = layers.flatMap((layer) => {
+    const file = peaks.get(layer.src);
+    return file ? [{ layer, file }] : [];
+  });
+  return Array.from({ length: barCount }, (_, bar) => {
+    const from = bar * framesPerBar;
+    let power: number | null = null;
+    for (const { layer, file } of sounding) {
+      const level = layerLevel(layer, file, fps, from, from + framesPerBar);
+      // Sounds add up by their power, not by their height.
+      if (level !== null) power = (power ?? 0) + level ** 2;
+    }
+    return power === null ? null : Math.min(1, Math.sqrt(power));
+  });
+}
+
+/** How loud a layer is between two frames; null where it doesn't sound. */
+export function layerLevel(
+  layer: AudioLayer,
+  file: FilePeaks,
+  fps: number,
+  from: number,
+  to: number,
+): number | null {
+  const start = Math.max(from, layer.startFrame);
+  const end = Math.min(to, layer.startFrame + layer.durationInFrames);
+  if (end <= start) return null;
+  const mediaStart = layer.mediaStartSeconds ?? 0;
+  const mediaEnd = Math.min(layer.mediaEndSeconds ?? file.durationSeconds, file.durationSeconds);
+  const usable = mediaEnd - mediaStart;
+  if (usable <= 0) return null;
+
+  const since = (start - layer.startFrame) / fps;
+  const length = (end - start) / fps;
+  if (!layer.loop && since >= usable) return null;
+  const volume = volumeBetween(
+    layer.volume,
+    Math.floor(start - layer.startFrame),
+    Math.ceil(end - layer.startFrame),
+  );
+  const peak = (a: number, b: number) => peakBetween(file, mediaStart + a, mediaStart + b);
+  if (!layer.loop) return volume * peak(since, Math.min(since + length, usable));
+  if (length >= usable) return volume * peak(0, usable);
+  const within = since % usable;
+  const over = within + length - usable;
+  if (over <= 0) return volume * peak(within, within + length);
+  return volume * Math.max(peak(within, usable), peak(0, over));
+}
+
+/** The loudest peak between two times of the file, in seconds. */
+export function peakBetween({ peaks, durationSeconds }: FilePeaks, from: number, to: number): number {
+  if (peaks.length === 0 || durationSeconds <= 0 || to <= from) return 0;
+  const first = Math.max(0, Math.floor((from / durationSeconds) * peaks.length));
+  const last = Math.min(
+    peaks.length - 1,
+    Math.max(first, Math.ceil((to / durationSeconds) * peaks.length) - 1),
+  );
+  return loudest(peaks, first, last + 1);
+}
+
+/** The loudest of a layer's volumes between two of its frames. One value holds for all of them. */
+export function volumeBetween(volume: readonly number[], from: number, to: number): number {
+  if (volume.length <= 1) return volume[0] ?? 1;
+  return loudest(volume, Math.max(0, from), Math.max(from + 1, to));
+}
+
+/** Timelines ask this thousands of times for one drawing, so it makes no list of its own. */
+function loudest(levels: readonly number[], from: number, to: number): number {
+  let level = 0;
+  for (let index = from; index < Math.min(to, levels.length); index++)
+    level = Math.max(level, levels[index]!);
+  return level;
+}

@@ -1,0 +1,71 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeAll, expect, test } from "vitest";
+import { openPage } from "../../../testing/index.ts";
+import { previewKindFor } from "./preview-kind.ts";
+
+const files: Record<string, Uint8Array> = {};
+
+beforeAll(() => {
+  const folder = mkdtempSync(join(tmpdir(), "ostrel-preview-"));
+  const make = (name: string, ...input: string[]) => {
+    execFileSync("ffmpeg", ["-v", "error", ...input, join(folder, name)]);
+    files[`assets/${name}`] = readFileSync(join(folder, name));
+  };
+  const tone = ["-f", "lavfi", "-i", "sine=f=440:d=1.5,volume='lt(t,1)':eval=frame,apad=pad_dur=0.5"];
+  const picture = ["-f", "lavfi", "-i", "testsrc=s=320x180:r=25:d=2"];
+  try {
+    make("tone.wav", ...tone);
+    make("clip.webm", ...picture, ...tone, "-c:v", "libvpx", "-c:a", "libopus", "-shortest");
+    make("still.png", ...picture, "-frames:v", "1");
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}, 30_000);
+
+test("a file is played, sought and shown as a waveform", async () => {
+  const page = await openPage({ module: "shell/kit/preview/preview.fixture.tsx", files });
+  const fetched: string[] = [];
+  page.on("request", (request) => request.resourceType() === "fetch" && fetched.push(request.url()));
+  const scrub = page.getByRole("slider", { name: "Scrub" });
+  const time = async () => Number(await scrub.getAttribute("aria-valuenow"));
+
+  for (const path of ["assets/tone.wav", "assets/clip.webm", "assets/tone.wav"]) {
+    await page.getByRole("button", { name: path }).click();
+    await page.getByRole("button", { name: "Pause" }).waitFor();
+    await expect.poll(time).toBeGreaterThan(0);
+    await page.keyboard.press(" ");
+    await page.getByRole("button", { name: "Play" }).waitFor();
+    await page.keyboard.press("End");
+    await expect.poll(time).toBeCloseTo(2, 1);
+    await scrub.press("Shift+ArrowLeft");
+    await expect.poll(time).toBeCloseTo(1, 1);
+    await scrub.press("ArrowRight");
+    await expect.poll(time).toBeCloseTo(1.1, 1);
+    await page.getByText(/^00:01\.1. \/ 00:02\.0.$/).waitFor();
+    await scrub.locator("svg").waitFor();
+    await page.keyboard.press("Escape");
+  }
+  expect(fetched.length).toBe(2);
+
+  await page.getByRole("button", { name: "assets/still.png" }).click();
+  await page.getByText("Still image").waitFor();
+  expect(await scrub.count()).toBe(0);
+  const width = await page
+    .getByRole("img", { name: "assets/still.png" })
+    .evaluate((img: HTMLImageElement) => img.naturalWidth);
+  expect(width).toBe(320);
+});
+
+test("a file's ending says how it is previewed", () => {
+  const kinds = {
+    "A.MP3": "audio",
+    "b.jpeg": "image",
+    "c.tsx": "component",
+    "d.mkv": "video",
+    "e.pdf": undefined,
+  };
+  for (const [path, kind] of Object.entries(kinds)) expect(previewKindFor(path), path).toBe(kind);
+});

@@ -1,0 +1,122 @@
+import { ChevronDown, Clapperboard, Plus, Upload } from "lucide-react";
+import { formatSeconds } from "../../../../src/shared/base/times.ts";
+import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
+import { api, ipcErrorMessage } from "../../../api.ts";
+import {
+  Button,
+  Menu,
+  MenuChoice,
+  MenuItem,
+  MenuLabel,
+  MenuSeparator,
+  monoClass,
+  Progress,
+  toast,
+} from "../../kit/index.ts";
+import { tabLock, useWorkspace } from "../index.ts";
+import { useRenderStatus } from "./render-status.ts";
+
+/** The window's top row: which video is shown, and its export. */
+export function AppHeader() {
+  const status = useRenderStatus();
+  return (
+    <header className="window-handle window-buttons flex h-13 shrink-0 items-center gap-2 border-b border-line">
+      <VideoSwitcher />
+      <div className="flex-1" />
+      {status.state === "rendering" && (
+        <>
+          <div className="w-44 shrink-0">
+            <p title={status.message} className="mb-1 truncate text-2xs text-muted tabular-nums">
+              {`Rendering ${status.format} · ${status.message}`}
+            </p>
+            <Progress label="Rendering" value={status.progress} />
+          </div>
+          <Button size="sm" onClick={() => void api.render.cancel().catch(() => {})}>
+            Cancel
+          </Button>
+        </>
+      )}
+      <RenderMenu isRendering={status.state === "rendering"} />
+    </header>
+  );
+}
+
+const Caption = ({ children }: { children: string }) => (
+  <MenuLabel>
+    <span className="tracking-wide uppercase">{children}</span>
+  </MenuLabel>
+);
+
+const lengthOf = ({ error, durationInFrames, fps }: VideoSummary) =>
+  error ? "invalid" : formatSeconds(durationInFrames / fps);
+
+function VideoSwitcher() {
+  const { info, videos, activeVideo, setActiveVideo, setCreateDialogOpen } = useWorkspace();
+  return (
+    <Menu
+      width={288}
+      trigger={
+        <Button
+          variant="ghost"
+          icon={<Clapperboard className="text-accent-ink" />}
+          className="min-w-0 shrink! px-2!"
+        >
+          <span className="max-w-80 min-w-0 truncate text-base">{activeVideo?.title ?? "No video"}</span>
+          <ChevronDown className="size-3.5! text-muted" />
+        </Button>
+      }
+    >
+      <Caption>{info.manifest.name}</Caption>
+      {videos.length > 0 && (
+        <>
+          <MenuChoice
+            label="Videos"
+            value={activeVideo?.slug ?? ""}
+            onChange={(slug) => setActiveVideo(slug)}
+            options={videos.map((video) => ({
+              value: video.slug,
+              label: video.title,
+              end: <span className="tabular-nums">{lengthOf(video)}</span>,
+            }))}
+          />
+          <MenuSeparator />
+        </>
+      )}
+      <MenuItem icon={<Plus />} onSelect={() => setCreateDialogOpen(true)}>
+        New video…
+      </MenuItem>
+    </Menu>
+  );
+}
+
+function RenderMenu({ isRendering }: { isRendering: boolean }) {
+  const { activeVideo, workflow } = useWorkspace();
+  const unlocked = workflow?.stages.some(({ id, unlocked }) => id === "video" && unlocked);
+  const isDisabled = !activeVideo || isRendering || !!activeVideo.error || !unlocked;
+  const render = (video: VideoSummary, format: string) => {
+    api.render.start(video.slug, format).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+  };
+  return (
+    <Menu
+      align="end"
+      width={224}
+      trigger={
+        <Button icon={<Upload />} disabled={isDisabled} tooltip={tabLock("video", workflow)}>
+          Render video
+          <ChevronDown className="size-3.5! text-muted" />
+        </Button>
+      }
+    >
+      <Caption>Export MP4</Caption>
+      {activeVideo?.formats.map(({ id, aspectRatio, width, height }) => (
+        <MenuItem
+          key={id}
+          end={<span className={monoClass}>{`${width}×${height}`}</span>}
+          onSelect={() => render(activeVideo, id)}
+        >
+          {aspectRatio}
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}

@@ -1,0 +1,36 @@
+import { useEffect, useState } from "react";
+import type { RenderStatus } from "../../../../src/shared/render/status.ts";
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { toast } from "../../kit/index.ts";
+
+const DONE_MS = 12_000;
+
+export const revealLabel = (platform: string) =>
+  ({ darwin: "Reveal in Finder", win32: "Show in File Explorer" })[platform] ?? "Show in folder";
+
+/** The app's one export, whichever window has started it. Its end is told in a notice. */
+export function useRenderStatus(): RenderStatus {
+  const [status, setStatus] = useState<RenderStatus>({ state: "idle" });
+  useEffect(
+    () =>
+      api.render.onStatus((status) => {
+        setStatus(status);
+        if (status.state === "error") toast.error("Render failed", { description: status.message });
+        if (status.state === "done") tellDone(status.outputs);
+      }),
+    [],
+  );
+  return status;
+}
+
+function tellDone(outputs: readonly string[]): void {
+  const [first] = outputs;
+  const reveal = () => {
+    api.render.showInFolder(first!).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+  };
+  toast.success("Render complete", {
+    duration: DONE_MS,
+    description: outputs.map((path) => path.split(/[/\\]/).at(-1)).join("\n"),
+    action: first ? { label: revealLabel(api.platform), onClick: reveal } : undefined,
+  });
+}

@@ -1,0 +1,119 @@
+import { useState, type FormEvent } from "react";
+import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import { formatSeconds } from "../../../../src/shared/base/times.ts";
+import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { Button, FormatList, FormField, Input, monoClass, Select, TextArea, toast } from "../../kit/index.ts";
+import { useWorkspace } from "../index.ts";
+
+const FRAME_RATES = ["24", "25", "30", "50", "60"].map((value) => ({ value, label: `${value} fps` }));
+
+const formOf = ({ title, description, fps, formats }: VideoSummary) => ({
+  title,
+  description,
+  fps: String(fps),
+  formats,
+});
+
+/** The texts and the frame rate are saved together, the formats at every change. */
+export function VideoSettingsTab({ video }: { video: VideoSummary }) {
+  const { refresh } = useWorkspace();
+  const stored = formOf(video);
+  const [form, setForm] = useState(stored);
+  // What changes in the file counts, also over what was typed. The video is read anew much more often than that.
+  const [shown, setShown] = useState(stored);
+  if (stableJson(stored) !== stableJson(shown)) {
+    setShown(stored);
+    setForm(stored);
+  }
+  const edit = (patch: Partial<typeof form>) => setForm((now) => ({ ...now, ...patch }));
+  const dirty =
+    form.title !== stored.title || form.description !== stored.description || form.fps !== stored.fps;
+  const canSave = dirty && form.title.trim() !== "" && form.description.trim() !== "";
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    const { title, description, fps } = form;
+    try {
+      await api.videos.updateSettings(video.slug, { title, description, fps: Number(fps) });
+      await refresh();
+      toast.success("Video settings saved");
+    } catch (error) {
+      toast.error(ipcErrorMessage(error));
+    }
+  };
+  const saveFormats = async (formats: VideoFormat[]) => {
+    edit({ formats });
+    try {
+      await api.videos.updateSettings(video.slug, { formats });
+      await refresh();
+    } catch (error) {
+      toast.error(ipcErrorMessage(error));
+      edit({ formats: video.formats });
+    }
+  };
+
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto flex max-w-[720px] flex-col gap-9 px-8 py-8">
+        <form onSubmit={save} className="flex flex-col gap-4">
+          <div className="flex gap-4">
+            <div className="min-w-0 flex-1">
+              <FormField label="Title">
+                <Input value={form.title} onChange={(event) => edit({ title: event.target.value })} />
+              </FormField>
+            </div>
+            <div className="flex w-40 flex-col gap-1.5">
+              <span className="text-sm font-medium">Frame rate</span>
+              <Select
+                label="Frame rate"
+                value={FRAME_RATES.some(({ value }) => value === form.fps) ? form.fps : undefined}
+                options={FRAME_RATES}
+                onChange={(fps) => edit({ fps })}
+                className="h-9! px-3! text-base!"
+              />
+            </div>
+          </div>
+          <FormField label="Description">
+            <TextArea
+              rows={3}
+              value={form.description}
+              onChange={(event) => edit({ description: event.target.value })}
+            />
+          </FormField>
+          <Button type="submit" variant="solid" disabled={!canSave} className="self-end">
+            Save changes
+          </Button>
+        </form>
+
+        <section>
+          <h2 className="text-md font-medium">Target formats</h2>
+          <p className="mt-1 mb-4 text-base text-pretty text-muted">
+            One video, many sizes. Scenes are responsive, so the same script, narration, and timeline render
+            at every format. The primary format is used for preview and layout decisions. A video always has
+            at least one.
+          </p>
+          <FormatList formats={form.formats} onChange={saveFormats} />
+        </section>
+
+        <section className="rounded-lg bg-panel px-5 py-4">
+          <dl className="grid grid-cols-3 gap-4">
+            <Figure label="Duration" value={formatSeconds(video.durationInFrames / video.fps)} />
+            <Figure label="Tracks" value={video.trackCount} />
+            <Figure label="Clips" value={video.clipCount} />
+          </dl>
+          <p className={`${monoClass} mt-3 truncate text-2xs text-muted select-text`}>{video.manifestPath}</p>
+        </section>
+      </div>
+    </div>
+  );
+}
+
+const Figure = ({ label, value }: { label: string; value: string | number }) => (
+  <div>
+    <dt className="text-xs text-muted">{label}</dt>
+    <dd className={`${monoClass} mt-0.5 text-md`}>{value}</dd>
+  </div>
+);

@@ -1,0 +1,90 @@
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { toast } from "../../../shell/kit/index.ts";
+import { LatestRequest, Store } from "../../../store.ts";
+
+export interface SourceState {
+  /** The file as it was last read or saved; null until then. */
+  disk: string | null;
+  draft: string;
+  /** What the file holds since somebody else has changed it, while there are edits here. */
+  conflict: string | null;
+  saving: boolean;
+}
+
+/** The source of one component while it is edited. Nothing that was typed is lost to a change of the file. */
+export class ComponentSource extends Store<SourceState> {
+  readonly path: string;
+  readonly #reads = new LatestRequest();
+
+  constructor(path: string) {
+    super({ disk: null, draft: "", conflict: null, saving: false });
+    this.path = path;
+  }
+
+  get isUnsaved(): boolean {
+    return this.state.disk !== null && this.state.draft !== this.state.disk;
+  }
+
+  /** Looks whether the file has changed. One that can't be read stays as it was. */
+  async refresh(): Promise<void> {
+    const isNewest = this.#reads.start();
+    const text = await api.files.read(this.path).catch(() => null);
+    if (text === null || !isNewest() || text === this.state.disk) return;
+    if (this.isUnsaved) this.set({ ...this.state, conflict: text });
+    else this.#take(text);
+  }
+
+  readonly edit = (draft: string): void => this.set({ ...this.state, draft });
+
+  readonly revert = (): void => {
+    if (this.state.disk !== null) this.edit(this.state.disk);
+  };
+
+  readonly save = async (): Promise<void> => {
+    const { draft, saving } = this.state;
+    if (!this.isUnsaved || saving) return;
+    this.set({ ...this.state, saving: true });
+    try {
+      await api.files.write(this.path, draft);
+      this.#reads.start(); // What was read before is out of date.
+      this.set({ ...this.state, disk: draft, conflict: null });
+    } catch (error) {
+      toast.error(ipcErrorMessage(error));
+    } finally {
+      this.set({ ...this.state, saving: false });
+    }
+  };
+
+  /** Ends a conflict with what is in the file. */
+  readonly loadNew = (): void => this.#take(this.state.conflict!);
+
+  /** Ends a conflict with what is here, which isn't saved yet. */
+  readonly keepMine = (): void => this.set({ ...this.state, disk: this.state.conflict, conflict: null });
+
+  #take(text: string): void {
+    this.set({ ...this.state, disk: text, draft: text, conflict: null });
+  }
+}
+
+/** The sources on show, and those with unsaved edits: they stay as long as the page, whatever is shown meanwhile. */
+const open = new Map<string, ComponentSource>();
+
+const keyOf = (workspaceId: string, path: string) => `${workspaceId}/${path}`;
+
+/** The source of a component, with the edits that wait in it. */
+export const sourceOf = (workspaceId: string, path: string): ComponentSource =>
+  open.get(keyOf(workspaceId, path)) ?? new ComponentSource(path);
+
+/** For as long as a component is shown; answers what ends that. */
+export function showSource(workspaceId: string, source: ComponentSource): () => void {
+  const key = keyOf(workspaceId, source.path);
+  open.set(key, source);
+  return () => {
+    if (!source.isUnsaved) open.delete(key);
+  };
+}
+
+/** A component with edits that wait, the last one opened. */
+export const unsavedComponent = (workspaceId: string): string | null =>
+  [...open].findLast(([key, source]) => source.isUnsaved && key === keyOf(workspaceId, source.path))?.[1]
+    .path ?? null;

@@ -1,0 +1,89 @@
+import { Search } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { ComponentEntry } from "../../../../src/shared/workspace/files.ts";
+import { api } from "../../../api.ts";
+import { componentRequests } from "../../../assistant/index.ts";
+import { Centered, ConfirmDialog, Input, type Confirmation } from "../../../shell/kit/index.ts";
+import { useWorkspace, useWorkspaceQuery } from "../../../shell/workspace/index.ts";
+import { ComponentRow } from "./component-row.tsx";
+import { sourceOf, unsavedComponent } from "./component-source.ts";
+import { OpenComponent } from "./open-component.tsx";
+import { useComponentThumbnails } from "./thumbnails.tsx";
+
+const NONE: ComponentEntry[] = [];
+
+/** Every component of the workspace, and the source of the chosen one. */
+export function ComponentsTab() {
+  const { info, activeVideo } = useWorkspace();
+  const workspaceId = info.manifest.id;
+  const { data } = useWorkspaceQuery(() => api.files.components(), []);
+  const components = data ?? NONE;
+  const thumbnails = useComponentThumbnails(components);
+
+  const [filter, setFilter] = useState("");
+  const [selected, setSelected] = useState(() => componentRequests.take() ?? unsavedComponent(workspaceId));
+  const [confirmation, setConfirmation] = useState<Confirmation | null>(null);
+  const wanted = filter.toLowerCase();
+  const filtered = components.filter(({ name, path }) => `${name} ${path}`.toLowerCase().includes(wanted));
+  const current = components.find(({ path }) => path === selected) ?? filtered[0];
+
+  const select = (path: string) => {
+    if (path === current?.path) return;
+    const source = current && sourceOf(workspaceId, current.path);
+    if (!source?.isUnsaved) return setSelected(path);
+    setConfirmation({
+      title: `Discard your unsaved changes to ${current!.name}?`,
+      description: "They aren't in the file yet.",
+      confirm: "Discard",
+      run: () => {
+        source.revert();
+        setSelected(path);
+      },
+    });
+  };
+  const onRequest = useEffectEvent(select);
+  useEffect(() => componentRequests.subscribe((path) => onRequest(path)), []);
+
+  return (
+    <div className="flex min-h-0 flex-1">
+      <div className="flex w-[min(340px,45%)] shrink-0 flex-col border-r border-line bg-panel">
+        <div className="relative border-b border-line p-2">
+          <Search size={14} className="absolute top-1/2 left-4.5 -translate-y-1/2 text-muted" />
+          <Input
+            type="search"
+            aria-label="Filter components"
+            placeholder="Filter components"
+            value={filter}
+            onChange={(event) => setFilter(event.target.value)}
+            className="h-8! pl-8!"
+          />
+        </div>
+        <div className="min-h-0 flex-1 overflow-y-auto p-1.5">
+          {filtered.map((component) => (
+            <ComponentRow
+              key={component.path}
+              component={component}
+              thumbnail={thumbnails.get(component.path)}
+              active={component === current}
+              inVideo={component.usages.some(({ video }) => video === activeVideo?.slug)}
+              onSelect={() => select(component.path)}
+            />
+          ))}
+          {data && filtered.length === 0 && (
+            <p className="p-6 text-center text-sm text-muted">No components</p>
+          )}
+        </div>
+      </div>
+      {current ? (
+        <OpenComponent key={current.path} component={current} />
+      ) : (
+        data && (
+          <div className="flex-1">
+            <Centered>Ask the assistant to create your first component.</Centered>
+          </div>
+        )
+      )}
+      <ConfirmDialog confirmation={confirmation} onClose={() => setConfirmation(null)} />
+    </div>
+  );
+}

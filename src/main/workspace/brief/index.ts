@@ -1,0 +1,56 @@
+import fs from "node:fs";
+import path from "node:path";
+import { DEFAULT_DETAILS } from "../../../shared/workspace/brief.ts";
+import type { Brief } from "../../../shared/workspace/brief.ts";
+import type { Workspace } from "../workspace.ts";
+import { writeFile } from "../write-file.ts";
+import { parseBrief, serializeBrief, starterBriefBody } from "./text.ts";
+import { patchVideoFile, readVideoFile, videoDir, videoFile } from "../documents/video-file.ts";
+
+const briefFile = (workspace: Workspace, slug: string) => path.join(videoDir(workspace, slug), "brief.md");
+
+/** A video without a brief gets one. */
+export function getBrief(workspace: Workspace, slug: string): Brief {
+  const file = briefFile(workspace, slug);
+  if (fs.existsSync(file)) {
+    const brief = parseBrief(fs.readFileSync(file, "utf8"));
+    return brief.title ? brief : { ...brief, title: storedVideo(workspace, slug).title };
+  }
+  const { title, description } = storedVideo(workspace, slug);
+  const brief = { title, details: { ...DEFAULT_DETAILS }, body: starterBriefBody(description) };
+  writeBriefFile(workspace, slug, brief);
+  return brief;
+}
+
+/**
+ * Title and description as the file has them, also when its timeline is broken: a brief's title is copied back
+ * into the video, so a stand-in for it would replace the real one.
+ */
+function storedVideo(workspace: Workspace, slug: string): { title: string; description: string } {
+  const { title, description } = readVideoFile(videoFile(workspace, slug));
+  return {
+    title: typeof title === "string" && title.trim() ? title : slug,
+    description: typeof description === "string" ? description : "",
+  };
+}
+
+export function writeBriefFile(workspace: Workspace, slug: string, brief: Brief): void {
+  writeFile(briefFile(workspace, slug), serializeBrief(brief));
+}
+
+/** False when the file already held exactly this brief. */
+export function saveBrief(workspace: Workspace, slug: string, brief: Brief): boolean {
+  if (!brief.title.trim()) throw new Error("The brief needs a title.");
+  const file = briefFile(workspace, slug);
+  if (fs.existsSync(file) && fs.readFileSync(file, "utf8") === serializeBrief(brief)) return false;
+  writeBriefFile(workspace, slug, brief);
+  syncBriefToVideo(workspace, slug);
+  return true;
+}
+
+/** The brief's heading is the video's title. */
+export function syncBriefToVideo(workspace: Workspace, slug: string): void {
+  const title = getBrief(workspace, slug).title.trim();
+  const file = videoFile(workspace, slug);
+  if (title && title !== readVideoFile(file).title) patchVideoFile(file, { title });
+}

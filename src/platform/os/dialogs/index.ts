@@ -1,0 +1,129 @@
+import { existsSync, statSync } from "node:fs";
+import { basename, delimiter, dirname, extname, join, resolve, sep } from "node:path";
+import { homedir } from "node:os";
+import type { App, AppWindow, Dialogs, FileFilter, TestSeam } from "../../contract.ts";
+import type { AppPages } from "../app-pages.ts";
+import { runProgram } from "../program.ts";
+import { kdialog } from "./kdialog.ts";
+import { macos } from "./macos.ts";
+import type { DialogProgram, Run } from "./program.ts";
+import { windows } from "./windows.ts";
+import { zenity } from "./zenity.ts";
+
+interface DialogsOptions {
+  app: Pick<App, "spawn">;
+  pages?: Pick<AppPages, "sessionOf">;
+  tests?: TestSeam;
+}
+
+/** Every dialog is a program of the system's own, with its texts as plain arguments: no shell reads them. */
+export function createDialogs({ app, pages, tests }: DialogsOptions): Dialogs {
+  const answer = tests?.answerDialog;
+
+  async function show<Answer>(
+    parent: AppWindow | undefined,
+    ask: (program: DialogProgram, run: Run) => Promise<Answer>,
+  ): Promise<Answer> {
+    const program = findProgram();
+    const above = parent && program === zenity ? await aboveActiveWindow() : [];
+    const run: Run = async (name, args, env) => {
+      const outcome = await runProgram(name, [...args, ...above], {
+        env,
+        start: (...it) => app.spawn(...it),
+      });
+      if (!outcome) throw new Error(`Ostrel can't show a dialog: the program ${name} is missing.`);
+      return outcome;
+    };
+    const session = parent && pages?.sessionOf(parent);
+    // As with any dialog, the window behind it takes no clicks and no keys meanwhile.
+    const block = (ignore: boolean) =>
+      session?.send("Input.setIgnoreInputEvents", { ignore }).catch(() => {});
+    await block(true);
+    try {
+      return await ask(program, run);
+    } finally {
+      await block(false);
+      // Until now the browser has also ignored that the window has the keyboard again.
+      parent?.focus();
+    }
+  }
+
+  return {
+    async open({ parent, ...options }) {
+      if (answer) return (await answer("open", { parent, ...options })) as string[] | null;
+      const defaultPath = startingPoint(options.defaultPath);
+      const paths = await show(parent, (program, run) => program.open({ ...options, defaultPath }, run));
+      return paths && paths.map((path) => resolve(path));
+    },
+
+    async save({ parent, ...options }) {
+      if (answer) return (await answer("save", { parent, ...options })) as string | null;
+      return show(parent, async (program, run) => {
+        let defaultPath = startingPoint(options.defaultPath);
+        for (;;) {
+          const typed = await program.save({ ...options, defaultPath }, run);
+          if (!typed) return null;
+          const path = withExtension(resolve(typed), options.filters);
+          if (!existsSync(path)) return path;
+          if (path === resolve(typed) && (await program.asksToReplace(run))) return path;
+          const chosen = await program.message(
+            {
+              kind: "warning",
+              message: `“${basename(path)}” already exists. Do you want to replace it?`,
+              detail: `A file with this name is already in “${basename(dirname(path))}”. Replacing it overwrites what it holds.`,
+              buttons: ["Replace", "Cancel"],
+              cancel: 1,
+            },
+            run,
+          );
+          if (chosen === 0) return path;
+          defaultPath = path;
+        }
+      });
+    },
+
+    async message({ parent, ...options }) {
+      if (answer) return (await answer("message", { parent, ...options })) as number;
+      const buttons = options.buttons?.length ? options.buttons : ["OK"];
+      const cancel = options.cancel ?? buttons.length - 1;
+      return show(parent, (program, run) => program.message({ ...options, buttons, cancel }, run));
+    },
+  };
+}
+
+/** A folder ends in its separator: programs then show what is in it instead of the folder in its parent. */
+function startingPoint(path: string | undefined): string | undefined {
+  if (path === undefined) return undefined;
+  const full = resolve(homedir(), path);
+  return statSync(full, { throwIfNoEntry: false })?.isDirectory() ? join(full, sep) : full;
+}
+
+/** The path with an extension that one of the filters allows: the first of them when it has none of those. */
+export function withExtension(path: string, filters: FileFilter[] = []): string {
+  const allowed = filters.flatMap((filter) => filter.extensions);
+  const own = extname(path).slice(1).toLowerCase();
+  if (!allowed.length || allowed.includes("*") || allowed.some((one) => one.toLowerCase() === own))
+    return path;
+  return `${path.replace(/\.$/, "")}.${allowed[0]}`;
+}
+
+function findProgram(): DialogProgram {
+  if (process.platform === "darwin") return macos;
+  if (process.platform === "win32") return windows;
+  if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
+    throw new Error("Ostrel can't show a dialog: this session has no display.");
+  const has = (name: string) =>
+    (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
+  const onKde = /\bKDE\b/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+  if (has("kdialog") && (onKde || !has("zenity"))) return kdialog;
+  if (has("zenity")) return zenity;
+  throw new Error("Ostrel can't show a dialog: install zenity or kdialog.");
+}
+
+/** The person has just acted in the window that asks, so it is the active one; the dialog stays above it. */
+async function aboveActiveWindow(): Promise<string[]> {
+  if (!process.env.DISPLAY) return [];
+  const answer = await runProgram("xprop", ["-root", "_NET_ACTIVE_WINDOW"]);
+  const id = /window id # (0x[0-9a-f]+)/i.exec(answer?.output ?? "")?.[1];
+  return id && Number(id) ? [`--attach=${Number(id)}`, "--modal"] : [];
+}

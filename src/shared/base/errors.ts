@@ -1,0 +1,2 @@
+/** The message of whatever was thrown. */
+export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));

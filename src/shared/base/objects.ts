@@ -1,0 +1,9 @@
+/** Whether a value is what JSON calls an object: not null, and no list. */
+export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const asPlainObject = (value: unknown): Record<string, unknown> | null =>
+  isPlainObject(value) ? value : null;
+
+/** The fields of a value from outside; none when it is no object. */
+export const fieldsOf = (value: unknown): Record<string, unknown> => asPlainObject(value) ?? {};

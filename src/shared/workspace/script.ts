@@ -1,0 +1,96 @@
+import type { WordTiming } from "../transcript.ts";
+
+/** Who says what, section by section. */
+export interface Script {
+  title: string;
+  speakers: Speaker[];
+  sections: ScriptSection[];
+  /** The user's own recording that the script was transcribed from. */
+  recording?: ScriptRecording;
+}
+
+export interface Speaker {
+  id: string;
+  name: string;
+  /** Spoken by a voice of the speech service, recorded by a person, or heard in the transcribed recording. */
+  kind?: "voice" | "manual" | "transcription";
+  voiceId?: string;
+  voiceName?: string;
+  colors?: [string, string];
+}
+
+export interface ScriptSection {
+  /** Storyboard scenes refer to it. */
+  id: string;
+  speakerId: string;
+  text: string;
+  /** Workspace path of the narration. */
+  audio?: string;
+  durationSeconds?: number;
+  /** Workspace path of the timing file beside the narration. */
+  alignment?: string;
+  /** Counted from the start of the section's audio. */
+  transcript?: WordTiming[];
+  /** The slice of the script's recording that this section is. Such a section's words can't be edited. */
+  recording?: RecordingSlice;
+  /** What the section was before it was unlinked from the recording, so that it can return. */
+  transcribed?: TranscribedSlice;
+  /** The user's take for this section. */
+  take?: SectionTake;
+}
+
+/** Seconds of a recording, rounded to 1 ms. */
+export interface RecordingSlice {
+  path: string;
+  start: number;
+  end: number;
+}
+
+export interface TranscribedSlice extends RecordingSlice {
+  text: string;
+  speakerId: string;
+  speakerName?: string;
+  transcript?: WordTiming[];
+}
+
+export interface SectionTake {
+  id: string;
+  /** The section's text before the spoken words took its place. */
+  scriptText: string;
+  /** Workspace path of the camera video. */
+  video?: string;
+  recordedAt: string;
+  masteredAt?: string;
+}
+
+export interface ScriptRecording {
+  path: string;
+  kind: "video" | "audio";
+  /** Workspace path of the word-level transcript. */
+  transcript: string;
+  transcribedAt: string;
+  durationSeconds: number;
+  language?: string;
+  /** Seconds that deleted sections cut out, sorted by start. */
+  removed?: { start: number; end: number }[];
+}
+
+export type SpeakerMode = "manual" | "transcription" | "voice" | "unset";
+
+/** How a speaker's lines get their sound. A stored `kind` counts before a voice id. */
+export function speakerMode(speaker: Pick<Speaker, "kind" | "voiceId"> | null | undefined): SpeakerMode {
+  if (speaker?.kind === "manual" || speaker?.kind === "transcription") return speaker.kind;
+  return speaker?.kind === "voice" || speaker?.voiceId ? "voice" : "unset";
+}
+
+/** The sections that a person has to record, those that are recorded, and of these the ones not yet mastered. */
+export function manualNarration({ script, exists }: { script: Script; exists: (path: string) => boolean }): {
+  manual: ScriptSection[];
+  recorded: ScriptSection[];
+  unmastered: ScriptSection[];
+} {
+  const speakers = new Map(script.speakers.map((speaker) => [speaker.id, speaker]));
+  const manual = script.sections.filter(({ speakerId }) => speakerMode(speakers.get(speakerId)) === "manual");
+  const recorded = manual.filter(({ audio }) => audio && exists(audio));
+  return { manual, recorded, unmastered: recorded.filter(({ take }) => take && !take.masteredAt) };
+}

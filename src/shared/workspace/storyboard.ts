@@ -1,0 +1,167 @@
+import type { BackgroundEffect } from "../background.ts";
+import type { ModelTier } from "../app/settings.ts";
+import type { VideoDefaults, VideoSettings } from "../media/video-models.ts";
+
+export const STORYBOARD_SOURCES = ["component", "image", "footage", "generated-video"] as const;
+/** What a scene's picture is made of. */
+export type StoryboardSource = (typeof STORYBOARD_SOURCES)[number];
+
+export const STORYBOARD_ASSET_KINDS = [
+  "image",
+  "video",
+  "generated-video",
+  "music",
+  "sound",
+  "component",
+  "reference",
+] as const;
+/** "video" is footage to import, "component" is built in the workspace, "reference" is a file that exists already. */
+export type MediaItemKind = (typeof STORYBOARD_ASSET_KINDS)[number];
+
+export interface Storyboard {
+  scenes: Scene[];
+  /** Media for the whole video, such as a music bed. */
+  media?: MediaItem[];
+  /** References of the brief that media items were made from. */
+  importedReferences?: string[];
+  /** The AI video model of clips that choose none. */
+  videoDefaults?: VideoDefaults;
+  /** Footage path → the effect on its background. */
+  backgrounds?: Record<string, BackgroundEffect>;
+}
+
+/** One spoken beat and idea. Each section of the script belongs to one scene, in order. */
+export interface Scene {
+  id: string;
+  title: string;
+  sectionIds: string[];
+  /** The one idea that the scene lands. */
+  keyPoint: string;
+  /** What the viewer sees. */
+  visual: string;
+  onScreenText: string;
+  /** Workspace paths of the components planned for it. */
+  components: string[];
+  /** Absent when components draw it. */
+  sources?: StoryboardSource[];
+  assets?: MediaItem[];
+  notes?: string;
+  /** Workspace path of the storyboard frame. */
+  image?: string;
+  imagePrompt?: string;
+}
+
+/** A picture, clip, sound or component that a video needs, made or still to make. */
+export interface MediaItem {
+  id: string;
+  kind: MediaItemKind;
+  title: string;
+  /** What to make, or how the file is used. */
+  detail: string;
+  /** Workspace path, once the file exists. */
+  path?: string;
+  /** The section that it is timed to. */
+  sectionId?: string;
+  /** The prompt last sent to the generator. */
+  prompt?: string;
+  generatedAt?: string;
+  /** Taken over from the brief's references, or added by the user from files. */
+  origin?: "brief" | "added";
+  /** Older form of `video.model`. */
+  tier?: ModelTier;
+  video?: VideoSettings;
+  generation?: VideoGeneration;
+}
+
+/** How an AI clip was made. */
+export interface VideoGeneration {
+  model: string;
+  resolution: string;
+  /** Seconds. */
+  duration: number;
+  mode: string;
+  /** A label for each input that was used. */
+  inputs: string[];
+  /** What was asked for and not used, and why. */
+  warnings?: string[];
+  at: string;
+}
+
+/** Where a media item stands: in a scene, counted from 1, or on the board itself. */
+export interface MediaPlace {
+  asset: MediaItem;
+  scene: Scene | null;
+  sceneNumber: number | null;
+}
+
+const GENERATED_KINDS: ReadonlySet<MediaItemKind> = new Set(["image", "generated-video", "music", "sound"]);
+
+/** Whether the app can make such an item itself. */
+export const canGenerate = (kind: MediaItemKind) => GENERATED_KINDS.has(kind);
+
+export type MediaStatus = "build" | "ready" | "generate" | "import";
+
+/** What is left to do for an item. `exists` tells whether a workspace path has a file. */
+export function mediaStatus(
+  item: Pick<MediaItem, "kind" | "path">,
+  exists: (path: string) => boolean,
+): MediaStatus {
+  if (item.kind === "component") return "build";
+  if (item.path && exists(item.path)) return "ready";
+  return canGenerate(item.kind) ? "generate" : "import";
+}
+
+export const newMediaItemId = () => crypto.randomUUID().slice(0, 8);
+
+/** Every media item: the board's own first, then scene by scene. */
+export function mediaItems(board: Storyboard): MediaPlace[] {
+  return [
+    ...(board.media ?? []).map((asset) => ({ asset, scene: null, sceneNumber: null })),
+    ...board.scenes.flatMap((scene, index) =>
+      (scene.assets ?? []).map((asset) => ({ asset, scene, sceneNumber: index + 1 })),
+    ),
+  ];
+}
+
+export const findMedia = (board: Storyboard, id: string): MediaPlace | null =>
+  mediaItems(board).find(({ asset }) => asset.id === id) ?? null;
+
+/** The board with the patch laid over every item of that id. The given board stays as it is. */
+export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaItem>): Storyboard {
+  const patched = (items: MediaItem[]) =>
+    items.map((item) => (item.id === id ? { ...item, ...patch } : item));
+  return {
+    ...board,
+    ...(board.media && { media: patched(board.media) }),
+    scenes: board.scenes.map((scene) => (scene.assets ? { ...scene, assets: patched(scene.assets) } : scene)),
+  };
+}
+
+/** Small letters and digits only, so that names compare whatever their case, blanks and signs. */
+export const squash = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
+
+/** The component file that an item stands for, told by its path or else by its title. */
+export function componentFileFor({
+  asset,
+  scene,
+  componentPaths,
+}: {
+  asset: Pick<MediaItem, "kind" | "path" | "title" | "detail">;
+  scene: Pick<Scene, "components"> | null;
+  componentPaths: readonly string[];
+}): string | null {
+  if (asset.kind !== "component") return null;
+  if (asset.path && /\.[tj]sx$/.test(asset.path)) return asset.path;
+
+  const wanted = squash(asset.title) || squash(asset.detail);
+  const longestMatch = (paths: readonly string[]) => {
+    let best = { path: null as string | null, length: 0 };
+    for (const path of paths) {
+      const name = squash(path.slice(path.lastIndexOf("/") + 1).replace(/\.[tj]sx$/, ""));
+      if (name.length > best.length && wanted.includes(name)) best = { path, length: name.length };
+    }
+    return best.path;
+  };
+  const planned = (scene?.components ?? []).filter((path) => componentPaths.includes(path));
+  return longestMatch(planned) ?? longestMatch(componentPaths);
+}
