@@ -100,7 +100,7 @@ test("a problem marks the clips that it belongs to", () => {
     video: "demo",
     componentMap: {
       "../../components/a.tsx": "components/a.tsx",
-      "../../components/b.tsx": "../opener.tsx",
+      "../../components/b.tsx": "../outside.tsx",
     },
     diagnostics: [
       problem("loops", { source: "hang", module: "components/a.tsx" }),
