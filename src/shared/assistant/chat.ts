@@ -104,20 +104,23 @@ export interface ErrorReport {
   view: string;
 }
 
+export const NEXT_STEP_ICONS = [
+  "build",
+  "timing",
+  "question",
+  "media",
+  "script",
+  "storyboard",
+  "brief",
+  "check",
+  "edit",
+  "voice",
+  "style",
+] as const;
+
 export interface NextStep {
   title: string;
   detail: string;
   prompt: string;
-  icon:
-    | "build"
-    | "timing"
-    | "question"
-    | "media"
-    | "script"
-    | "storyboard"
-    | "brief"
-    | "check"
-    | "edit"
-    | "voice"
-    | "style";
+  icon: (typeof NEXT_STEP_ICONS)[number];
 }

@@ -27,3 +27,23 @@ export interface Plan {
   createdAt: string;
   updatedAt: string;
 }
+
+export interface PlanProgress {
+  done: number;
+  total: number;
+  /** The step in progress, else the first blocked one, else the first pending one. */
+  current: PlanStep | null;
+  blocked: PlanStep | null;
+}
+
+/** Cancelled steps don't count, unless the whole plan was cancelled. */
+export function planProgress({ status, steps }: Plan): PlanProgress {
+  const counted = status === "cancelled" ? steps : steps.filter((step) => step.status !== "cancelled");
+  const first = (wanted: PlanStepStatus) => steps.find((step) => step.status === wanted) ?? null;
+  return {
+    done: counted.filter((step) => step.status === "completed").length,
+    total: counted.length,
+    current: first("in_progress") ?? first("blocked") ?? first("pending"),
+    blocked: first("blocked"),
+  };
+}
