@@ -96,6 +96,8 @@ export class FrameReader {
   kill(): void {
     this.#ended = true;
     this.#worker.kill();
+    // A child isn't closed before its output has been read, and nobody reads a paused one.
+    this.#output.destroy();
     this.#wake();
   }
 }
