@@ -3,6 +3,7 @@ import path from "node:path";
 import { parseArgs } from "node:util";
 import { Accounts } from "./accounts.ts";
 import type { ScriptedAnswer } from "./answers.ts";
+import { gateway } from "./gateway/index.ts";
 import { pages } from "./pages.ts";
 import { findRoute, type Routes, type SignedInVisit, type Visit } from "./routes.ts";
 import { serve, type Answer, type Server } from "./server.ts";
@@ -13,7 +14,7 @@ export { cut, failure, pause, silence, unfinished, type ScriptedAnswer } from ".
 
 /** Paths that anybody may ask for. All others want a key, also those that don't exist. */
 const OPEN: Routes = { ...pages, ...signIn, ...updates };
-const SIGNED_IN: Routes<SignedInVisit> = { ...account };
+const SIGNED_IN: Routes<SignedInVisit> = { ...account, ...gateway };
 
 const MOST_LOGGED = 200;
 

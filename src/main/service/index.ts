@@ -22,6 +22,7 @@ export {
   serviceUrlLocked,
 } from "./address.ts";
 export type { ServiceDesktop } from "./desktop.ts";
+export { gatewayFailure, gatewayProvider, type GatewayFailure, type GatewayProvider } from "./gateway.ts";
 export { parseAccountIssue } from "./issues.ts";
 export { focusApp, registerDeepLinks } from "./links.ts";
 export { call, serviceFetch } from "./requests.ts";

@@ -99,3 +99,13 @@ export const IMAGE_TIER_INFO: Readonly<Record<ImageTier, TierInfo>> = {
     cost: 5,
   },
 };
+
+/** The gateway model that serves each of the assistant's tiers. */
+export const TIER_MODELS: Readonly<Record<ModelTier, string>> = {
+  fast: "deepseek/deepseek-v4.1-flash",
+  quality: "openai/gpt-6.1-sol",
+  ultimate: "anthropic/claude-opus-5.5",
+};
+
+/** The gateway model of small side calls, which never hold up a chat turn. */
+export const FAST_MODEL = "google/gemini-3.5-flash";

@@ -1,0 +1,45 @@
+import { readFile, stat } from "node:fs/promises";
+import { imageMediaType } from "../../../shared/assistant/attachments.ts";
+
+/** A picture as a model gets it. */
+export interface ModelImage {
+  data: Uint8Array;
+  mediaType: string;
+}
+
+const LONGEST_SIDE = 1280;
+const JPEG_QUALITY = 80;
+/** A picture that can't be decoded here is passed on as it is up to this size: the model may read it. */
+const MOST_UNDECODED_BYTES = 1024 * 1024;
+
+/** By path. A conversation's pictures are asked for again with every turn. */
+const cache = new Map<string, { stamp: string; image: ModelImage | null }>();
+
+/** Returns a small upright JPEG of a picture file, with transparency on white; null when none can be made. */
+export async function modelImage(file: string): Promise<ModelImage | null> {
+  const stats = await stat(file);
+  const stamp = `${stats.mtimeMs}:${stats.size}`;
+  const cached = cache.get(file);
+  if (cached?.stamp === stamp) return cached.image;
+
+  const image = stats.isFile() ? await downscale(file).catch(() => undecoded(file, stats.size)) : null;
+  cache.set(file, { stamp, image });
+  return image;
+}
+
+async function downscale(file: string): Promise<ModelImage> {
+  const { default: sharp } = await import("sharp");
+  sharp.cache(false); // It would remember files by their path and miss that one has changed.
+  const data = await sharp(file)
+    .autoOrient()
+    .resize(LONGEST_SIDE, LONGEST_SIDE, { fit: "inside", withoutEnlargement: true })
+    .flatten({ background: "white" })
+    .jpeg({ quality: JPEG_QUALITY })
+    .toBuffer();
+  return { data, mediaType: "image/jpeg" };
+}
+
+async function undecoded(file: string, size: number): Promise<ModelImage | null> {
+  const mediaType = imageMediaType(file);
+  return mediaType && size <= MOST_UNDECODED_BYTES ? { data: await readFile(file), mediaType } : null;
+}

@@ -1,0 +1,67 @@
+import type { createGateway } from "ai";
+import type { AccountIssue } from "../../shared/app/account.ts";
+import { fieldsOf } from "../../shared/base/objects.ts";
+import { accountKey } from "./account.ts";
+import { serviceEndpoint } from "./address.ts";
+import { parseAccountIssue } from "./issues.ts";
+import { serviceFetch } from "./requests.ts";
+
+export type GatewayProvider = ReturnType<typeof createGateway>;
+
+/**
+ * Returns a client of the service's AI gateway. Make one for every use, so that the current key and address count.
+ * Always take models from it: given a bare model id, the `ai` package would call an address of its own.
+ */
+export async function gatewayProvider(): Promise<GatewayProvider> {
+  const { createGateway } = await import("ai");
+  return createGateway({
+    apiKey: accountKey(),
+    baseURL: serviceEndpoint("/api/v1/gateway"),
+    fetch: serviceFetch,
+  });
+}
+
+/** What a failed model call says, gathered from all the errors that the client wraps around it. */
+export interface GatewayFailure {
+  /** The first account issue that the service named. */
+  issue: AccountIssue | null;
+  /** The service client's own sentence, when the service could not be reached. */
+  unreachable: string | null;
+  /** The service's explanation in the first JSON answer that has one. */
+  detail: string | null;
+  /** Every message and response body, outermost first. */
+  texts: string[];
+}
+
+const DEEPEST_CAUSE = 6;
+
+/** Walks an error's `cause` and, after retries, its `lastError`. */
+export function gatewayFailure(error: unknown): GatewayFailure {
+  const chain = errorChain(error, DEEPEST_CAUSE);
+  const texts = chain.flatMap(({ message, responseBody }) => [message, responseBody].filter(isText));
+  const bodies = chain.map(({ responseBody }) => parseBody(responseBody));
+  return {
+    issue: bodies.map(parseAccountIssue).find((issue) => issue !== null) ?? null,
+    // Outer errors repeat it behind a prefix.
+    unreachable: texts.map((text) => /can't reach ostrel.*/is.exec(text)?.[0]).findLast(isText) ?? null,
+    detail:
+      bodies.flatMap(({ error, message }) => [error, fieldsOf(error).message, message]).find(isText) ?? null,
+    texts,
+  };
+}
+
+function errorChain(error: unknown, depth: number): Record<string, unknown>[] {
+  if (depth < 0 || typeof error !== "object" || error === null) return [];
+  const link = error as Record<string, unknown>;
+  return [link, ...errorChain(link.cause, depth - 1), ...errorChain(link.lastError, depth - 1)];
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+function parseBody(body: unknown): Record<string, unknown> {
+  try {
+    return fieldsOf(JSON.parse(body as string));
+  } catch {
+    return {};
+  }
+}
