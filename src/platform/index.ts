@@ -18,6 +18,7 @@ import { createHiddenPages } from "./chromium/hidden-pages.ts";
 import { startTransport } from "./transport/index.ts";
 
 export * from "./contract.ts";
+export { sweepTemporary, temporaryFileIn, temporaryFolder, type Temporary } from "./temporary.ts";
 
 /** Everything that the app has of a desktop. No window is open yet, and the browser starts with the first one. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {

@@ -6,9 +6,16 @@ export {
   type AcceptedTerms,
   type PendingUpdate,
 } from "../app-state/index.ts";
+export {
+  assertRegularFile,
+  isRegularFile,
+  readRegularFile,
+  readRegularText,
+} from "../../shared/workspace/regular-file.ts";
 export { deriveTitle, WorkspaceDb, type FileOperation, type ReviewRow } from "./database.ts";
 export * from "./documents/index.ts";
 export { cleanFileName, type NewAsset } from "./imports.ts";
+export { metaFolder, metaPath } from "./meta.ts";
 export { installWriteTracking, note, wroteRecently } from "./own-writes.ts";
 export {
   existsInside,

@@ -1,4 +1,5 @@
 /** The two ffmpeg programs, for every part of the app that works on sound or pictures. */
+export { inputArgs } from "./input.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
 export { audioChannels, hasAudioStream, probeDurationSeconds } from "./probe.ts";
 export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK, type FfmpegRun, type RunResult } from "./run.ts";

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import type { ChildProcess } from "../../../platform/contract.ts";
+import { explainRefusal } from "./input.ts";
 import { ffmpegPath, ffprobePath, startProgram } from "./programs.ts";
 
 export interface RunResult {
@@ -24,7 +25,7 @@ export async function run(program: string, args: readonly string[], limits: Limi
   child.stdout!.setEncoding("utf8").on("data", (text: string) => (stdout += text));
   child.stderr!.setEncoding("utf8").on("data", (text: string) => (stderr += text));
   const code = await ending(child, limits);
-  return { stdout, stderr, code };
+  return { stdout, stderr: explainRefusal(stderr), code };
 }
 
 export interface FfmpegRun {
@@ -72,7 +73,7 @@ export async function runFfmpeg({
 
 /** The last lines that say something, as one. */
 export const lastLines = (text: string, count: number): string =>
-  text
+  explainRefusal(text)
     .split("\n")
     .map((line) => line.trim())
     .filter(Boolean)
