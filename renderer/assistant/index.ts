@@ -21,6 +21,7 @@ export {
   type AssistantActivity,
   type AssistantRequest,
 } from "./requests.ts";
+export { ReviewDialog, type ReviewDialogProps } from "./reviews/review-dialog.tsx";
 export {
   endStageGeneration,
   START_TIMEOUT_MS,

@@ -28,6 +28,7 @@ export function useWorkspace() {
   return {
     ...useStore(workspace),
     ...{ setActiveVideo, createVideo, approveStage, setTab, setCreateDialogOpen, refresh, onChange },
+    reloadReviews: workspace.reloadReviews,
   };
 }
 

@@ -196,14 +196,22 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     const { paths } = change;
     this.#update({ lastChange: change, revision: this.state.revision + 1 });
     void this.#loadWorkflow();
-    if (paths.length === 0 || paths.some(isTracked)) {
-      this.#update({ reviewRevision: this.state.reviewRevision + 1 });
-      void this.#loadReviews();
-    }
+    if (this.#concernsReviews(change)) this.reloadReviews();
     if (paths.some((path) => path.startsWith("videos/"))) this.refresh().catch(() => {});
     this.records.changed(paths);
     this.#changeListeners.emit(change);
   }
+
+  /** What the assistant or an agent writes is up for review whether it is tracked or not, such as a note. */
+  #concernsReviews({ paths, source }: WorkspaceChange): boolean {
+    if (paths.length === 0 || source === "assistant" || source === "agent") return true;
+    return paths.some((path) => isTracked(path) || this.state.reviews.some((review) => review.path === path));
+  }
+
+  readonly reloadReviews = (): void => {
+    this.#update({ reviewRevision: this.state.reviewRevision + 1 });
+    void this.#loadReviews();
+  };
 
   async #loadReviews(): Promise<void> {
     const isNewest = this.#reviewLists.start();

@@ -1,0 +1,175 @@
+import { ChevronRight } from "lucide-react";
+import { useState } from "react";
+import type { PendingReview } from "../../../src/shared/assistant/reviews.ts";
+import { api } from "../../api.ts";
+import { Badge, Button, classes, Spinner } from "../../shell/kit/index.ts";
+import { tabLock, useWorkspace, type EditorTab } from "../../shell/workspace/index.ts";
+import { useReviewAction } from "./review-actions.ts";
+import { ReviewDialog } from "./review-dialog.tsx";
+
+const TABS: [path: RegExp, tab: EditorTab][] = [
+  [/\/brief\.md$/, "brief"],
+  [/\/script\.json$/, "script"],
+  [/\/storyboard\.json$/, "storyboard"],
+  [/\/video\.json$/, "video"],
+  [/^components\//, "components"],
+  [/^assets\//, "assets"],
+];
+const tabForPath = (path: string) => TABS.find(([pattern]) => pattern.test(path))?.[1];
+
+/** Stands for every file among the paths that are being kept or undone. */
+const ALL = "*";
+
+/** The files whose changes wait to be kept or undone. */
+export function ReviewBar() {
+  const { reviews } = useWorkspace();
+  return reviews.length > 0 && <ChangedFiles />;
+}
+
+function ChangedFiles() {
+  const { reviews, reviewsLoading, workflow, setTab } = useWorkspace();
+  const attempt = useReviewAction();
+  const [open, setOpen] = useState(false);
+  const [busyPaths, setBusyPaths] = useState<string[]>([]);
+  const [reviewing, setReviewing] = useState<string | null>(null);
+  const sum = (count: "added" | "removed") => reviews.reduce((total, review) => total + review[count], 0);
+
+  const settle = async (action: "keep" | "undo", ...path: [string] | []) => {
+    const key = path[0] ?? ALL;
+    setBusyPaths((now) => [...now, key]);
+    await attempt(api.reviews[action](...path));
+    setBusyPaths((now) => now.filter((other) => other !== key));
+  };
+  const openFile = (path: string) => {
+    const tab = tabForPath(path);
+    if (tab && (tab === "components" || !tabLock(tab, workflow))) setTab(tab);
+  };
+
+  return (
+    <section aria-label="Changed files" className="shrink-0 rounded-lg border border-line bg-raised text-xs">
+      <div className="flex items-center gap-1 p-1">
+        <button
+          type="button"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          className="flex min-h-6 min-w-0 flex-1 items-center gap-1 rounded-sm px-1 text-left hover:bg-hover"
+        >
+          <ChevronRight
+            size={14}
+            className={classes("shrink-0 text-muted transition-transform", open && "rotate-90")}
+          />
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2">
+            <span className="font-medium">{`${reviews.length} ${reviews.length === 1 ? "file" : "files"} changed`}</span>
+            <Counts added={sum("added")} removed={sum("removed")} />
+          </span>
+          {reviewsLoading && (
+            <span className="kit-late flex min-w-3 flex-1 basis-0 items-center gap-1 pl-1 text-muted">
+              <Spinner size={12} />
+              <span className="truncate">Checking changes…</span>
+            </span>
+          )}
+        </button>
+        <Button variant="ghost" size="sm" disabled={busyPaths.length > 0} onClick={() => settle("undo")}>
+          Undo all
+        </Button>
+        <Button size="sm" disabled={busyPaths.length > 0} onClick={() => settle("keep")}>
+          Keep all
+        </Button>
+      </div>
+      {open && (
+        <ul className="max-h-40 overflow-y-auto border-t border-line p-1 short:max-h-24">
+          {reviews.map((review) => (
+            <ReviewRow
+              key={review.path}
+              review={review}
+              busy={busyPaths.includes(ALL) || busyPaths.includes(review.path)}
+              onOpen={() => openFile(review.path)}
+              onReview={() => setReviewing(review.path)}
+              onKeep={() => settle("keep", review.path)}
+              onUndo={() => settle("undo", review.path)}
+            />
+          ))}
+        </ul>
+      )}
+      <ReviewDialog path={reviewing} onOpenChange={() => setReviewing(null)} />
+    </section>
+  );
+}
+
+interface ReviewRowProps {
+  review: PendingReview;
+  busy: boolean;
+  onOpen: () => void;
+  onReview: () => void;
+  onKeep: () => void;
+  onUndo: () => void;
+}
+
+const ORIGINS = {
+  agent: { label: "Agent", hint: "Changed by an AI agent through the ostrel command" },
+  outside: { label: "Outside", hint: "Changed outside Ostrel, for example in a code editor" },
+};
+
+function ReviewRow({ review, busy, onOpen, onReview, onKeep, onUndo }: ReviewRowProps) {
+  const { path, baselineExists, deleted, origin, large } = review;
+  const folders = path.split("/");
+  const name = folders.pop();
+  const badge = origin === "assistant" ? null : (ORIGINS[origin] ?? ORIGINS.outside);
+  return (
+    <li
+      aria-label={path}
+      className="group flex h-7 items-center gap-1.5 rounded-sm pr-0.5 pl-2 hover:bg-hover"
+    >
+      <button
+        type="button"
+        title={path}
+        onClick={onOpen}
+        className="min-w-10 truncate rounded-xs font-medium hover:underline"
+      >
+        {name}
+      </button>
+      <span className="min-w-0 flex-1 basis-0 truncate text-2xs text-muted">
+        {!baselineExists ? "new" : deleted ? "deleted" : folders.join("/")}
+      </span>
+      <span className="flex min-w-0 items-center gap-1.5 overflow-hidden pr-1.5">
+        {badge && (
+          <span title={badge.hint} className="flex">
+            <Badge tone="accent">{badge.label}</Badge>
+          </span>
+        )}
+        {large && (
+          <span
+            title="Too many changed lines to review one by one. Keep or undo the whole file."
+            className="flex"
+          >
+            <Badge tone="warning">Large change</Badge>
+          </span>
+        )}
+        <Counts added={review.added} removed={review.removed} />
+      </span>
+      {busy ? (
+        <span className="px-1 text-muted">
+          <Spinner size={14} />
+        </span>
+      ) : (
+        <span className="flex w-0 shrink-0 overflow-hidden group-hover:w-auto group-hover:overflow-visible group-has-focus-visible:w-auto group-has-focus-visible:overflow-visible">
+          <Button variant="ghost" size="sm" className="px-1.5!" onClick={onReview}>
+            Review
+          </Button>
+          <Button variant="ghost" size="sm" className="px-1.5!" onClick={onUndo}>
+            Undo
+          </Button>
+          <Button variant="ghost" size="sm" className="px-1.5!" onClick={onKeep}>
+            Keep
+          </Button>
+        </span>
+      )}
+    </li>
+  );
+}
+
+const Counts = ({ added, removed }: { added: number; removed: number }) => (
+  <span className="font-mono text-2xs whitespace-nowrap">
+    <span className="text-success-ink">+{added}</span> <span className="text-danger-ink">−{removed}</span>
+  </span>
+);
