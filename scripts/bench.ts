@@ -10,7 +10,7 @@ const files = globSync("{src,stage,renderer,tests}/**/*.bench.ts", { cwd: root }
   .filter((file) => words.length === 0 || words.some((word) => file.includes(word)))
   .sort();
 
-await buildPages();
+await buildPages({ fixtures: true });
 for (const file of files) {
   console.log(`\n${file}`);
   const { run }: { run(): Promise<void> } = await import(join(root, file));

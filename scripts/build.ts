@@ -1,4 +1,5 @@
-import { readdirSync, statSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { globSync, readdirSync, statSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -9,7 +10,13 @@ import { buildComponentTypes } from "./component-types.ts";
 const root = fileURLToPath(new URL("..", import.meta.url));
 
 /** What is built, and from which files. */
-const OUTPUTS: { name: string; sources: string[]; build(): Promise<unknown> }[] = [
+interface Output {
+  name: string;
+  sources: string[];
+  build(): Promise<unknown>;
+}
+
+const OUTPUTS: Output[] = [
   {
     name: "pages",
     sources: ["renderer", "src/shared", "package-lock.json"],
@@ -39,10 +46,35 @@ const OUTPUTS: { name: string; sources: string[]; build(): Promise<unknown> }[] 
   },
 ];
 
+/** The pages that tests and benchmarks open beside the app's own: each shows one part of it alone. */
+const FIXTURES: Output = {
+  name: "fixtures",
+  sources: ["renderer", "src/shared", "package-lock.json"],
+  build() {
+    const folder = join(root, "renderer");
+    const modules = globSync(["**/*.fixture.tsx", "shell/kit/gallery/gallery.tsx"], { cwd: folder });
+    return buildPage({
+      configFile: join(folder, "vite.config.ts"),
+      logLevel: "warn",
+      build: {
+        outDir: join(root, "build/fixtures"),
+        minify: false,
+        cssCodeSplit: false,
+        reportCompressedSize: false,
+        chunkSizeWarningLimit: Infinity,
+        rolldownOptions: {
+          input: Object.fromEntries(modules.map((file) => [file.replaceAll("\\", "/"), join(folder, file)])),
+          output: { entryFileNames: "[name].js", assetFileNames: "[name][extname]" },
+        },
+      },
+    });
+  },
+};
+
 /** Builds the pages whose sources have changed since their last build. */
-export async function buildPages(): Promise<void> {
+export async function buildPages({ fixtures = false } = {}): Promise<void> {
   const stale = [];
-  for (const output of OUTPUTS) {
+  for (const output of fixtures ? [...OUTPUTS, FIXTURES] : OUTPUTS) {
     const stamp = join(root, "build", `.${output.name}`);
     const state = stateOf(output.sources);
     if ((await readFile(stamp, "utf8").catch(() => "")) !== state) stale.push({ output, stamp, state });
@@ -58,23 +90,17 @@ export async function buildPages(): Promise<void> {
   );
 }
 
-/** Changes with every file that is edited, added or removed. */
+/** Changes with every file that is edited, added or removed, tests apart. */
 function stateOf(sources: string[]): string {
-  let count = 0;
-  let newest = 0;
+  const hash = createHash("sha256");
   const look = (path: string) => {
-    const { mtimeMs, isDirectory } = statOf(path);
-    newest = Math.max(newest, mtimeMs);
-    count++;
-    if (isDirectory) for (const name of readdirSync(path)) look(join(path, name));
+    if (/\.(test|bench)\.tsx?$/.test(path)) return;
+    const stats = statSync(path);
+    if (stats.isDirectory()) for (const name of readdirSync(path)) look(join(path, name));
+    else hash.update(`${path} ${stats.mtimeMs}\n`);
   };
   for (const source of sources) look(join(root, source));
-  return `${count} ${newest}`;
-}
-
-function statOf(path: string) {
-  const stats = statSync(path);
-  return { mtimeMs: stats.mtimeMs, isDirectory: stats.isDirectory() };
+  return hash.digest("hex");
 }
 
 if (import.meta.main) await buildPages();

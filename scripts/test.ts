@@ -14,7 +14,9 @@ const run = (script: string, ...args: string[]) =>
   spawnSync(process.execPath, [script, ...args], { stdio: "inherit" }).status === 0;
 const bin = (name: string) => join("node_modules", ...name.split("/"));
 
-await buildPages();
+await buildPages({ fixtures: true });
+// Every test file runs in a process of its own, and they all load the same large packages.
+process.env.NODE_COMPILE_CACHE ??= join(process.cwd(), "build/compiled");
 const sound =
   words.length > 0 ||
   [

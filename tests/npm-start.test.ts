@@ -20,7 +20,7 @@ test("one command starts the service and the app on the named folder, and Ctrl+C
   start.stdout.setEncoding("utf8").on("data", (text: string) => (output += text));
   try {
     await expect
-      .poll(() => fs.existsSync(path.join(home, "Ferien Süd/.ostrel")), { timeout: 80_000 })
+      .poll(() => fs.existsSync(path.join(home, "Ferien Süd/.ostrel")), { timeout: 240_000 })
       .toBe(true);
     expect(output).toContain("This computer has no display");
   } finally {

@@ -13,6 +13,7 @@ test("menu commands act on main windows only, and wait for a new one to listen",
   await first.evaluate(() => void window.api.account.sendCode("ada@example.com"));
   await first.close({ runBeforeUnload: true });
   await expect.poll(() => app.windows()).toEqual([about]);
+  await expect.poll(() => app.windowCount()).toBe(1);
 
   await app.choose("File", "Settings…");
   const second = await app.window();

@@ -105,6 +105,15 @@ export class ScriptedBridge {
     );
   }
 
+  /** Resolves when the answers given so far have reached the page, and it has acted on them. */
+  async settled(): Promise<void> {
+    await this.#page.evaluate(async () => {
+      // Answers arrive in order, and React draws in the task after one.
+      const { scriptedRequest } = globalThis as unknown as Record<string, (...args: unknown[]) => unknown>;
+      for (let round = 0; round < 2; round++) await scriptedRequest!("", []);
+    });
+  }
+
   async #take(asked: Asked): Promise<{ result: unknown } | { error: string }> {
     this.#asked.push(asked);
     const answer = this.#answers.get(asked.channel);

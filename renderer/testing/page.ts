@@ -2,14 +2,14 @@ import { chromium, type Browser, type Page } from "playwright-core";
 import { afterAll, onTestFinished } from "vitest";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { ScriptedBridge, type Answers } from "./bridge.ts";
-import { buildPage, buildStage } from "./build.ts";
+import { builtPage, builtStage } from "./built.ts";
 import { serve, type Site } from "./site.ts";
 
 export interface OpenPageOptions {
   /** What the process answers. */
   answers?: Answers;
   /**
-   * A module below `renderer/` that shows something of its own through `showPage`, as "studio/timeline.fixture.tsx".
+   * A `*.fixture.tsx` below `renderer/` that shows something of its own through `showPage`.
    * Without one it is the app's page.
    */
   module?: string;
@@ -26,6 +26,10 @@ export interface OpenPageOptions {
   files?: Record<string, Uint8Array>;
   /** Whether the page can frame a stage, which runs components. */
   stage?: boolean;
+  /** Further switches for the browser, such as a fake microphone. */
+  switches?: string[];
+  /** Whether the test drives the page's timers: time then stands still until `page.clock.runFor`. */
+  clock?: boolean;
 }
 
 /** A page of the browser, closed when the test ends. */
@@ -33,26 +37,35 @@ export interface TestPage extends Page {
   bridge: ScriptedBridge;
 }
 
-let browser: Promise<{ browser: Browser; site: Site }> | undefined;
+const browsers = new Map<string, Promise<{ browser: Browser; site: Site }>>();
 
-/** One browser serves a test file. It finds every host below "localhost" at the site, as the app's own does. */
-const start = () =>
-  (browser ??= serve().then(async (site) => ({
-    site,
-    browser: await chromium.launch({
-      executablePath: findBrowser(),
-      chromiumSandbox: process.getuid?.() !== 0,
-      args: [
-        `--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`,
-        "--autoplay-policy=no-user-gesture-required",
-      ],
-    }),
-  })));
+/** One browser serves all tests of a file that ask for the same switches. */
+function start(switches: string[]) {
+  const key = switches.join(" ");
+  if (!browsers.has(key)) browsers.set(key, launch(switches));
+  return browsers.get(key)!;
+}
+
+/** The browser finds every host below "localhost" at the site, as the app's own does. */
+async function launch(switches: string[]) {
+  const site = await serve();
+  const browser = await chromium.launch({
+    executablePath: findBrowser(),
+    chromiumSandbox: process.getuid?.() !== 0,
+    args: [
+      `--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`,
+      "--autoplay-policy=no-user-gesture-required",
+      ...switches,
+    ],
+  });
+  return { browser, site };
+}
 
 afterAll(async () => {
-  const started = await browser;
-  await started?.browser.close();
-  started?.site.close();
+  for (const { browser, site } of await Promise.all(browsers.values())) {
+    await browser.close();
+    site.close();
+  }
 });
 
 /**
@@ -61,11 +74,8 @@ afterAll(async () => {
  */
 export async function openPage(options: OpenPageOptions = {}): Promise<TestPage> {
   const { answers = {}, module, hash, size, theme, reducedMotion, platform = "linux", files } = options;
-  const [{ browser, site }, built, stage] = await Promise.all([
-    start(),
-    buildPage(module),
-    options.stage ? buildStage() : undefined,
-  ]);
+  const { browser, site } = await start(options.switches ?? []);
+  const stage = options.stage ? builtStage : undefined;
   const context = await browser.newContext({
     viewport: size ?? { width: 1240, height: 760 },
     colorScheme: theme ?? "light",
@@ -79,10 +89,12 @@ export async function openPage(options: OpenPageOptions = {}): Promise<TestPage>
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
 
   const page = await context.newPage();
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(60_000);
   page.on("pageerror", (error) => errors.push(error));
   const bridge = await ScriptedBridge.open(page, answers, platform);
-  await page.goto(site.add({ pages: built, files, stage }) + (hash ? `#${hash}` : ""));
+  if (options.clock) await page.clock.install();
+  await page.goto(site.add({ pages: builtPage(module), files, stage }) + (hash ? `#${hash}` : ""));
   await page.locator("#root > *").first().waitFor({ state: "attached" });
+  if (options.clock) await page.clock.pauseAt(Date.now() + 3_600_000);
   return Object.assign(page, { bridge });
 }

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { extname } from "node:path";
 import { hostName } from "../../src/shared/addresses.ts";
-import type { BuiltPage } from "./build.ts";
+import type { BuiltPage } from "./built.ts";
 
 const TYPES: Record<string, string> = {
   ".html": "text/html",
@@ -56,7 +56,7 @@ export async function serve(): Promise<Site> {
 function find({ pages, files, stage }: Content, kind: string, path: string) {
   const workspacePath = path.replace(/^~qx-media(?:\.\d+)?\/[^/]+\//, "");
   if (kind === "media" || workspacePath !== path) return files?.[workspacePath];
-  return kind === "app" ? pages.get(path) : stage?.get(path === "stage.html" ? "index.html" : path);
+  return kind === "app" ? pages(path) : stage?.(path === "stage.html" ? "index.html" : path);
 }
 
 /** Players ask for parts: without them a video can't be sought. */

@@ -14,7 +14,7 @@ test("a page asks, is answered out of order, and hears events", async () => {
   });
   const [first, second] = [await nextList(), await nextList()];
   second.answer([]);
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await page.bridge.settled();
   first.answer([]);
   expect(await asked).toEqual(["second", "first"]);
 

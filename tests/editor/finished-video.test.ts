@@ -75,7 +75,7 @@ test("a finished video is approved stage by stage and exported", async () => {
   app.answerDialogs(output);
   await page.getByRole("button", { name: "Render video" }).click();
   await page.getByRole("menuitem", { name: "480×270" }).click();
-  await page.getByText("Render complete").waitFor({ timeout: 60_000 });
+  await page.getByText("Render complete").hover(); // A notice stays while the pointer is on it.
   const { red, green, blue, ...shape } = look(output);
   expect(shape).toEqual({ frames: String(LENGTH), size: "480,270" });
   expect([red! > 180, green! < 20, blue! < 20]).toEqual([true, true, true]);

@@ -7,7 +7,7 @@ import { launch, prepareDesktop } from "../../src/main/launch.ts";
 import type { MenuItem } from "../../src/platform/contract.ts";
 import type { AppControls, AskedDialog, FromApp, StartOptions, ToApp } from "./messages.ts";
 
-const { pages }: StartOptions = JSON.parse(process.env.OSTREL_TEST ?? "{}");
+const { pages, switches = [] }: StartOptions = JSON.parse(process.env.OSTREL_TEST ?? "{}");
 const tell = (message: FromApp) => process.send?.(message);
 
 const answers: ((answer: unknown) => void)[] = [];
@@ -17,7 +17,7 @@ const desktop = await prepareDesktop({
   ...(pages && { pages }),
   tests: {
     headless: true,
-    browserSwitches: ["--screen-info={1600x1000}"],
+    browserSwitches: ["--screen-info={1600x1000}", ...switches],
     openedOutside: (outside) => tell({ outside }),
     answerDialog(kind, asked) {
       const { parent: _window, ...options } = asked as AskedDialog["options"];
@@ -40,6 +40,7 @@ const controls: AppControls = {
   menu: (path) =>
     itemsAt(path).flatMap(({ label, detail, enabled = true }) => (label ? [{ label, detail, enabled }] : [])),
   chooseMenuItem: (path) => desktop.menu.choose(path),
+  windowCount: () => desktop.windows.all().length,
 };
 
 process.on("message", (message: ToApp) => {

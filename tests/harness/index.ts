@@ -21,7 +21,15 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { chromium, type Browser, type Page } from "playwright-core";
 import { startLocalService, type LocalService } from "../../local-service/index.ts";
-import type { AskedDialog, FromApp, MenuEntry, OpenedOutside, StartOptions, ToApp } from "./messages.ts";
+import type {
+  AppControls,
+  AskedDialog,
+  FromApp,
+  MenuEntry,
+  OpenedOutside,
+  StartOptions,
+  ToApp,
+} from "./messages.ts";
 
 const ENTRY = fileURLToPath(new URL("entry.ts", import.meta.url));
 /** The app's compiled modules, as `npm start` keeps them. */
@@ -134,6 +142,11 @@ export class Ostrel implements AsyncDisposable {
       .filter((page) => /^https?:/.test(page.url()));
   }
 
+  /** How many windows the process knows of. It learns that one has closed a moment after the browser. */
+  windowCount(): Promise<number> {
+    return this.#call("windowCount", []) as Promise<number>;
+  }
+
   /** What the editor asks of everybody first; the terms are accepted too. */
   async signIn(email = "ada@example.com"): Promise<void> {
     const page = await this.window();
@@ -184,7 +197,7 @@ export class Ostrel implements AsyncDisposable {
 
   #spawn(args: string[], env: Record<string, string>, cwd = this.#place): ChildProcess {
     for (const folder of ["home", "tmp"]) fs.mkdirSync(path.join(this.#place, folder), { recursive: true });
-    const { pages, env: own } = this.#options;
+    const { pages, switches, env: own } = this.#options;
     const child = spawn(process.execPath, [ENTRY, ...args], {
       cwd,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
@@ -193,9 +206,11 @@ export class Ostrel implements AsyncDisposable {
         LANG: process.env.LANG,
         HOME: this.home,
         TMPDIR: path.join(this.#place, "tmp"),
+        // Else a page that plays sound leaves a folder of the sound server's among the temporary files.
+        PULSE_RUNTIME_PATH: path.join(this.#place, "pulse"),
         NODE_COMPILE_CACHE: COMPILED,
         OSTREL_SERVICE_URL: this.service.url,
-        OSTREL_TEST: JSON.stringify({ pages } satisfies StartOptions),
+        OSTREL_TEST: JSON.stringify({ pages, switches } satisfies StartOptions),
         ...env,
         ...own,
       },
@@ -225,7 +240,7 @@ export class Ostrel implements AsyncDisposable {
     }
   }
 
-  #call(call: "menu" | "chooseMenuItem", path: string[]): Promise<unknown> {
+  #call(call: keyof AppControls, path: string[]): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>();
     this.#tell({ call, path, id: this.#calls.push(answer) - 1 });
     return answer.promise;
@@ -239,7 +254,11 @@ export class Ostrel implements AsyncDisposable {
     for (;;) {
       const [file] = this.#portFiles();
       const [port] = file ? fs.readFileSync(file, "utf8").split("\n") : [];
-      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      if (port) {
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 0 });
+        browser.contexts()[0]!.setDefaultTimeout(90_000);
+        return browser;
+      }
       await wait(20);
     }
   }

@@ -3,6 +3,8 @@
 export interface StartOptions {
   /** A folder with an index.html in place of the app's own pages. */
   pages?: string;
+  /** Further switches for the windows' browser, such as a fake microphone. */
+  switches?: string[];
 }
 
 export interface MenuEntry {
@@ -27,6 +29,7 @@ export interface AppControls {
   /** The items below the named ones. */
   menu(path: string[]): MenuEntry[];
   chooseMenuItem(path: string[]): void;
+  windowCount(): number;
 }
 
 export type ToApp =

@@ -114,7 +114,8 @@ test("updates are offered, can wait, and say when they fail", async () => {
   // The second try fails while the first notice is still going away.
   await tell({ state: "downloading" });
   await tell(failed);
-  await page.waitForTimeout(400);
+  await page.bridge.settled();
+  await page.locator("[data-removed=true]").waitFor({ state: "detached" });
   expect(await page.getByText("The download was damaged.").count()).toBe(1);
   await tell({ state: "downloaded" });
   await notice("didn't download").waitFor({ state: "detached" });

@@ -81,10 +81,13 @@ test("what is edited is saved when its screen goes away, and when the process as
   expect(saved()).toEqual(["Left", "Asked"]);
   expect(await ask()).toBe(0);
 
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 3_600_000);
   await title.fill("Too late");
   await page.bridge.push("workspace:opened", workspace("Other"));
   await page.getByRole("button", { name: "Script" }).click();
-  await page.waitForTimeout(700);
+  await page.clock.runFor(5000);
+  await page.bridge.settled();
   expect(saved()).toHaveLength(2);
 });
 

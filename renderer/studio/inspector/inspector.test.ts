@@ -1,13 +1,13 @@
 import { describe, expect, test } from "vitest";
 import type { Clip, Track } from "../../../src/shared/schema/browser.ts";
-import { openPage, type Answers, type TestPage } from "../../testing/index.ts";
+import { openPage, type OpenPageOptions, type TestPage } from "../../testing/index.ts";
 
 /** Opens the panel on a clip. */
-async function inspect(id: string, answers?: Answers): Promise<TestPage> {
+async function inspect(id: string, { clock }: OpenPageOptions = {}): Promise<TestPage> {
   const page = await openPage({
     module: "studio/inspector/inspector.fixture.tsx",
     size: { width: 300, height: 1400 },
-    answers,
+    clock,
   });
   await select(page, id);
   return page;
@@ -80,13 +80,14 @@ test("title and length go to the clip that they were typed for", async () => {
 
 describe("audio dials", () => {
   test("are handed on once, when they rest or their clip goes", async () => {
-    const page = await inspect("intro");
+    const page = await inspect("intro", { clock: true });
     await page.evaluate(() => {
       window.states = new Set();
       window.editor.subscribe(() => window.states.add(window.editor.state.manifest.tracks));
     });
     await drag(page, "Volume", 0, -40);
     expect((await props(page))._audio).toEqual({ gain: -3 });
+    await page.clock.runFor(250);
     await expect.poll(async () => (await props(page))._audio).toMatchObject({ gain: 6, evenness: 0 });
     expect(await page.evaluate(() => window.states.size)).toBe(1);
 

@@ -204,7 +204,7 @@ test("whatever is edited and undone ends up in the file, and can be undone to th
     while (editor.state.canUndo) editor.undo();
     expect(editor.state.manifest, `seed ${seed}`).toEqual(VIDEO);
   }
-}, 60_000);
+});
 
 test("nothing that was ever in the file is lost when others write it too", async () => {
   for (let seed = 1; seed <= 100; seed++) {
@@ -229,7 +229,7 @@ test("nothing that was ever in the file is lost when others write it too", async
       expect.arrayContaining([...theirs, ...video.savedMarks]),
     );
   }
-}, 60_000);
+});
 
 test("edits are saved when they pause, and also while they don't", async () => {
   const { editor, clock, saves } = new Video();

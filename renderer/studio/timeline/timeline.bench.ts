@@ -1,7 +1,7 @@
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../../src/platform/chromium/find-browser.ts";
 import { ScriptedBridge } from "../../testing/bridge.ts";
-import { buildPage } from "../../testing/build.ts";
+import { builtPage } from "../../testing/built.ts";
 import { serve } from "../../testing/site.ts";
 import { frameTimes } from "./testing/frame-times.ts";
 
@@ -22,7 +22,7 @@ export async function run(): Promise<void> {
   });
   const page = await browser.newPage({ viewport: { width: 1920, height: 1000 } });
   await ScriptedBridge.open(page, { "studio:save": () => ({ ok: true }) }, "linux");
-  const built = await buildPage("studio/timeline/timeline.fixture.tsx");
+  const built = builtPage("studio/timeline/timeline.fixture.tsx");
   await page.goto(`${site.add({ pages: built })}#video=long`);
   await page.getByRole("button", { name: "Footage 1", exact: true }).waitFor();
   // Pictures come in one after another, and code gets faster with use.

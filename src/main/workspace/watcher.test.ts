@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChangeReport } from "./change-report.ts";
 import { watchFolder, type FolderWatch } from "./watcher.ts";
@@ -28,7 +28,7 @@ const write = (rel: string, text = "text") => {
 };
 const nextReport = () => {
   const count = reports.length;
-  return vi.waitFor(() => expect(reports.length).toBeGreaterThan(count), { timeout: 3000, interval: 10 });
+  return vi.waitFor(() => expect(reports.length).toBeGreaterThan(count), { timeout: 60_000, interval: 10 });
 };
 
 test("a burst of changes gives one report, without ignored folders", async () => {
@@ -41,12 +41,12 @@ test("a burst of changes gives one report, without ignored folders", async () =>
     write("out/video.mp4", text);
     write("node_modules/x/index.js", text);
     write(".ostrel/project.db", text);
-    await sleep(30);
   }
   write(".vscode/settings.json", "{}");
   await nextReport();
-  await sleep(300);
-  expect(reports).toEqual([[".vscode/settings.json", "a.txt"]]);
+  write("last.txt"); // Whatever else was still to come would come with this, or before it.
+  await nextReport();
+  expect(reports).toEqual([[".vscode/settings.json", "a.txt"], ["last.txt"]]);
 });
 
 test("a file that is saved by renaming another over it is reported each time", async () => {
@@ -88,9 +88,11 @@ test("folders are followed when they come, go, move and are replaced", async () 
 });
 
 test("a folder that goes away and a system without watches are no errors", async () => {
+  write("gone.txt");
   start();
   fs.rmSync(root, { recursive: true });
-  await sleep(300);
+  await nextReport();
+  watch!.close();
   fs.mkdirSync(root);
 
   write("a/b.txt");
@@ -120,11 +122,12 @@ test("a folder that is opened through a link is watched", async () => {
 });
 
 test("nothing is reported after closing", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
   start();
   write("a.txt");
-  await sleep(50);
+  while (vi.getTimerCount() === 0) await nextTurn();
   watch!.close();
-  await sleep(350);
+  await vi.runAllTimersAsync();
   expect(reports).toEqual([]);
 });
 

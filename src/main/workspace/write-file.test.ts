@@ -23,7 +23,7 @@ afterEach(() => {
 
 const leftBehind = () => fs.readdirSync(path.join(root, ".ostrel/tmp"));
 
-test("a process that is killed while it saves leaves a whole file", { timeout: 60_000 }, async () => {
+test("a process that is killed while it saves leaves a whole file", async () => {
   const saver = `
     import { writeJson } from ${JSON.stringify(new URL("./write-file.ts", import.meta.url).href)};
     const clips = Array.from({ length: 5000 }, (_, id) => ({ id, title: "A clip of some length" }));

@@ -50,7 +50,7 @@ test("switches keep what the process has stored", async () => {
     throw new Error("The disk is full.");
   });
   await reopen.click();
-  await page.waitForTimeout(50);
+  await page.bridge.settled();
   expect(await reopen.isChecked()).toBe(true);
   await page.getByRole("radio", { name: "Dark" }).click();
   await expect.poll(() => page.evaluate(() => document.documentElement.matches(".dark"))).toBe(true);

@@ -23,7 +23,7 @@ beforeAll(() => {
   } finally {
     rmSync(folder, { recursive: true });
   }
-}, 30_000);
+});
 
 test("a file is played, sought and shown as a waveform", async () => {
   const page = await openPage({ module: "shell/kit/preview/preview.fixture.tsx", files });

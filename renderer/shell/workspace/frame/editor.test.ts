@@ -64,7 +64,7 @@ test("an old list of videos doesn't switch the video", async () => {
   newer.answer([video("new"), video("trip")]);
   await switchTo(page, "trip", "new");
   older.answer([video("trip")]);
-  await page.waitForTimeout(100);
+  await page.bridge.settled();
   await page.getByRole("button", { name: "new", exact: true }).waitFor();
 });
 
@@ -239,7 +239,7 @@ test("a video that is finished after its workspace was left changes nothing in t
   await page.bridge.push("workspace:opened", workspace("Shorts"));
   await page.getByRole("button", { name: "launch" }).waitFor();
   creation.answer(video("tides"));
-  await page.waitForTimeout(200);
+  await page.bridge.settled();
   expect(page.bridge.requests("workspace:setLastVideo")).toEqual([]);
 });
 
@@ -261,7 +261,7 @@ test("a video's texts are saved together, its formats at once", async () => {
   const { length: lists } = page.bridge.requests("videos:list");
   await page.bridge.push("workspace:changed", { paths: ["videos/trip/script.json"], source: "assistant" });
   await page.bridge.received("videos:list", lists + 1);
-  await page.waitForTimeout(50);
+  await page.bridge.settled();
   await save.click();
   await page.getByText("Video settings saved").waitFor();
   expect(await save.isDisabled()).toBe(true);
