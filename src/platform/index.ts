@@ -15,6 +15,7 @@ import {
 } from "./os/index.ts";
 import { ChromiumWindows } from "./chromium/windows.ts";
 import { createHiddenPages } from "./chromium/hidden-pages.ts";
+import { sweepTemporary } from "./temporary.ts";
 import { startTransport } from "./transport/index.ts";
 
 export * from "./contract.ts";
@@ -27,6 +28,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     await Promise.all([windows[Symbol.asyncDispose](), hiddenPages[Symbol.asyncDispose]()]);
     await transport[Symbol.asyncDispose]();
   });
+  void sweepTemporary();
   const profileDir = join(app.path("userData"), "Browser");
   const transport = await startTransport({ profileDir, pages: options.pages });
   const hiddenPages = createHiddenPages(transport);

@@ -1,7 +1,7 @@
-import fs from "node:fs";
 import path from "node:path";
 import type { Plugin } from "esbuild";
 import { ALLOWED_IMPORTS } from "../../shared/studio-protocol.ts";
+import { readRegularText } from "../../shared/workspace/regular-file.ts";
 
 const SUPPLIED: ReadonlySet<string> = new Set(ALLOWED_IMPORTS);
 
@@ -74,7 +74,7 @@ function importedNames(source: string, specifier: string): string[] {
 
 function read(file: string): string {
   try {
-    return fs.readFileSync(file, "utf8");
+    return readRegularText(file);
   } catch {
     return "";
   }

@@ -2,9 +2,9 @@
  * Finds, line by line, what makes a component draw something else each time: it has to give the same picture
  * for the same frame. The rules only look at text, so they warn and never stop a component.
  */
-import fs from "node:fs";
 import path from "node:path";
 import type { Diagnostic, ModuleId } from "../../shared/studio-protocol.ts";
+import { readRegularText } from "../../shared/workspace/regular-file.ts";
 
 const LINT_RULES: readonly { pattern: RegExp; message: string }[] = [
   {
@@ -33,7 +33,7 @@ export const shownLine = (line: string): string => line.trim().slice(0, 200);
 export function lint(root: string, file: string, module: ModuleId, source?: string): Diagnostic[] {
   let text = source;
   try {
-    text ??= fs.readFileSync(path.join(root, file), "utf8");
+    text ??= readRegularText(path.join(root, file));
   } catch {
     return [];
   }

@@ -20,6 +20,7 @@ import type {
   WorkspaceInfo,
   WorkspaceManifest,
 } from "../../shared/workspace/files.ts";
+import { readRegularText } from "../../shared/workspace/regular-file.ts";
 import { listComponents } from "./components.ts";
 import { WorkspaceDb } from "./database.ts";
 import * as documents from "./documents/index.ts";
@@ -243,7 +244,7 @@ export class Workspace {
   }
 
   readText(rel: string): string {
-    return fs.readFileSync(resolveInside(this.root, rel), "utf8");
+    return readRegularText(resolveInside(this.root, rel));
   }
 
   writeText(rel: string, text: string): void {
@@ -290,7 +291,7 @@ const manifestFile = (root: string): string => path.join(root, META_DIR, MANIFES
 
 function readManifest(root: string): WorkspaceManifest {
   const file = manifestFile(root);
-  const stored: unknown = JSON.parse(fs.readFileSync(file, "utf8"));
+  const stored: unknown = JSON.parse(readRegularText(file));
   if (!isPlainObject(stored)) {
     throw new Error(`${file} doesn't describe a workspace. Delete it and open the folder again.`);
   }

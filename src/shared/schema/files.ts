@@ -1,6 +1,7 @@
 /** The part of the manifest's rules that needs the disk. Pages never import this file. */
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { readRegularText } from "../workspace/regular-file.ts";
 import type { VideoManifest } from "./manifest.ts";
 import { checkManifest, listRequiredAudioAssets } from "./validation.ts";
 import type { ManifestCheck } from "./validation.ts";
@@ -36,7 +37,7 @@ export function assertAssetsExist({
 export function readManifestFile(path: string): { ok: true; raw: unknown } | { ok: false; errors: string[] } {
   if (!existsSync(path)) return { ok: false, errors: [`File not found: ${path}`] };
   try {
-    return { ok: true, raw: JSON.parse(readFileSync(path, "utf8")) };
+    return { ok: true, raw: JSON.parse(readRegularText(path)) };
   } catch (error) {
     return { ok: false, errors: [`Invalid JSON: ${(error as Error).message}`] };
   }

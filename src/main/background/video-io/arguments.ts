@@ -1,3 +1,4 @@
+import { inputArgs } from "../../render/ffmpeg/index.ts";
 import type { FootageInfo } from "./probe.ts";
 
 /** A picture as bytes, row by row from the top, is "rgb24" or "gray": three bytes a pixel, or one. */
@@ -41,7 +42,7 @@ export function decodeArgs({
 }): string[] {
   return [
     ...(start > 0 ? ["-ss", (start / info.fps).toFixed(6)] : []),
-    ...["-i", file, "-an", "-sn"],
+    ...[...inputArgs(file), "-an", "-sn"],
     // An even rate comes first, so that frame numbers are times.
     ...["-vf", filters ? `fps=${info.fps},${filters}` : `fps=${info.fps}`],
     ...["-frames:v", String(count), "-f", "rawvideo", "-pix_fmt", pixFmt, "-"],
@@ -89,7 +90,7 @@ export function compositeEncodeArgs({
   const length = ["-t", seconds.toFixed(6)];
   const sound = [
     ...(startSeconds > 0 ? ["-ss", startSeconds.toFixed(6)] : []),
-    ...[...length, "-i", source, "-map", "0:v", "-map", "1:a:0"],
+    ...[...length, ...inputArgs(source), "-map", "0:v", "-map", "1:a:0"],
     ...(info.audioCodec === "aac" && startSeconds === 0 ? ["-c:a", "copy"] : ["-c:a", "aac", "-b:a", "320k"]),
   ];
   return [

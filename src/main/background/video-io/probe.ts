@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
-import { ffmpegPath, ffprobePath, run } from "../../render/ffmpeg/index.ts";
+import { ffmpegPath, ffprobePath, inputArgs, run } from "../../render/ffmpeg/index.ts";
 
 /** What counting frames and reading colours of one piece of footage needs. Frame n starts at n / fps seconds. */
 export interface FootageInfo {
@@ -84,7 +84,7 @@ export const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp"
 
 export async function ffprobeJson(file: string): Promise<RawProbe> {
   const shown = ["-show_streams", "-show_format", "-of", "json"];
-  const { code, stdout, stderr } = await run(ffprobePath(), ["-v", "error", ...shown, file]);
+  const { code, stdout, stderr } = await run(ffprobePath(), ["-v", "error", ...shown, ...inputArgs(file)]);
   const name = basename(file);
   if (code !== 0) throw new Error(`Couldn't read ${name}: ${stderr.trim() || `exit code ${code}`}`);
   try {
@@ -205,7 +205,7 @@ export function numberOr(field: number | string | undefined): number | null {
  * above don't know it.
  */
 export async function measureDurationSeconds(file: string): Promise<number | null> {
-  const copied = ["-i", file, "-map", "0:v?", "-map", "0:a?", "-c", "copy", "-f", "null", "-"];
+  const copied = [...inputArgs(file), "-map", "0:v?", "-map", "0:a?", "-c", "copy", "-f", "null", "-"];
   const { stdout } = await run(ffmpegPath(), ["-v", "error", "-progress", "pipe:1", ...copied]);
   const last = [...stdout.matchAll(/^out_time_us=(\d+)/gm)].at(-1)?.[1];
   return last === undefined ? null : Number(last) / 1e6;

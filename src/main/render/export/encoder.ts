@@ -1,10 +1,10 @@
-import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { temporaryFileIn, type Temporary } from "../../../platform/index.ts";
 import { evenSize, FrameWriter } from "../../background/video-io/index.ts";
-import { AAC_ARGS, H264_ARGS, STUCK } from "../ffmpeg/index.ts";
+import { AAC_ARGS, H264_ARGS, inputArgs, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
 import { pictureStart, streamStart } from "./timed-pictures.ts";
 
@@ -37,7 +37,7 @@ export function buildEncodeArgs(
   const { graph, output } = mixGraph({ audio, fps, durationInFrames });
   const isLong = graph.length > LONGEST_ARGUMENT;
   const args = [
-    ...audio.flatMap(({ file }) => ["-i", file]),
+    ...audio.flatMap(({ file }) => inputArgs(file)),
     ...(isLong ? ["-filter_complex_script", graphFile] : ["-filter_complex", graph]),
     ...["-map", "0:v", "-map", output, ...video, ...AAC_ARGS, ...end, outputPath],
   ];
@@ -50,14 +50,14 @@ export function buildEncodeArgs(
  */
 export class Encoder implements AsyncDisposable {
   readonly #frames: FrameWriter;
-  readonly #growing: string;
+  readonly #growing: Temporary;
   readonly #output: string;
   readonly #total: number;
   readonly #stuckMs: number;
   #written = 0;
   #last: Uint8Array | undefined;
 
-  private constructor(frames: FrameWriter, growing: string, encoding: Encoding, stuckMs: number) {
+  private constructor(frames: FrameWriter, growing: Temporary, encoding: Encoding, stuckMs: number) {
     this.#frames = frames;
     this.#growing = growing;
     this.#output = encoding.outputPath;
@@ -69,9 +69,9 @@ export class Encoder implements AsyncDisposable {
   static async start(encoding: Encoding, folder: string, stuckMs = STUCK_MS): Promise<Encoder> {
     const { outputPath } = encoding;
     await mkdir(dirname(outputPath), { recursive: true });
-    const growing = join(dirname(outputPath), `.export-${randomUUID()}.mp4`);
+    const growing = await temporaryFileIn(dirname(outputPath), "export", ".mp4");
     const graphFile = join(folder, "sounds.txt");
-    const { args, graph } = buildEncodeArgs({ ...encoding, outputPath: growing }, graphFile);
+    const { args, graph } = buildEncodeArgs({ ...encoding, outputPath: growing.path }, graphFile);
     if (graph !== undefined) await writeFile(graphFile, graph);
     const frames = new FrameWriter(["-f", "matroska", "-i", "-", ...args]);
     const encoder = new Encoder(frames, growing, encoding, stuckMs);
@@ -96,7 +96,7 @@ export class Encoder implements AsyncDisposable {
     if (code !== 0) throw new Error(`FFmpeg failed:\n${said || `exit code ${code}`}`);
     // In one step with the question, so that a cancelled export never takes the place of an earlier one.
     signal?.throwIfAborted();
-    renameSync(this.#growing, this.#output);
+    renameSync(this.#growing.path, this.#output);
   }
 
   /** Waits for as long as the file still grows or changes. */
@@ -106,7 +106,7 @@ export class Encoder implements AsyncDisposable {
       () => true,
     );
     const lastChange = () =>
-      stat(this.#growing).then(
+      stat(this.#growing.path).then(
         ({ mtimeMs }) => mtimeMs,
         () => 0,
       );
@@ -125,6 +125,6 @@ export class Encoder implements AsyncDisposable {
   /** Ends it at once, and leaves nothing of an unfinished file. */
   async [Symbol.asyncDispose](): Promise<void> {
     await this.#frames.kill();
-    await rm(this.#growing, { force: true });
+    await this.#growing[Symbol.asyncDispose]();
   }
 }

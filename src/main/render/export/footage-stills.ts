@@ -1,7 +1,7 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { probeVideo, rgbFilters, type FootageInfo } from "../../background/video-io/index.ts";
-import { ffmpegPath, run, secondsArgument } from "../ffmpeg/index.ts";
+import { ffmpegPath, inputArgs, run, secondsArgument } from "../ffmpeg/index.ts";
 
 export interface FootageStretch {
   input: string;
@@ -60,7 +60,7 @@ export async function extractFrames(stretch: FootageStretch, signal?: AbortSigna
       ...["-hide_banner", "-loglevel", "error", "-y", "-progress", "pipe:1"],
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
-      ...["-i", input, "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
+      ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
       ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
     ];
     const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });

@@ -1,6 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { sweepTemporary, temporaryFolder } from "../../../platform/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { sendStatus } from "./status.ts";
 
@@ -20,15 +18,15 @@ export class ExportWork implements AsyncDisposable {
   readonly folder: string;
   readonly #opened = new AsyncDisposableStack();
 
-  private constructor(job: ExportJob, signal: AbortSignal, folder: string) {
+  private constructor(job: ExportJob, signal: AbortSignal) {
     this.job = job;
     this.signal = signal;
-    this.folder = folder;
-    this.#opened.defer(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+    this.folder = this.#opened.use(temporaryFolder("render")).path;
   }
 
   static async begin(job: ExportJob, signal: AbortSignal): Promise<ExportWork> {
-    return new ExportWork(job, signal, await mkdtemp(join(tmpdir(), "ostrel-render-")));
+    await sweepTemporary();
+    return new ExportWork(job, signal);
   }
 
   /** Opens something that ends with the export, also when the export ends while it is still opening. */

@@ -1,12 +1,23 @@
+import { inputArgs } from "./input.ts";
 import { ffprobePath } from "./programs.ts";
 import { run } from "./run.ts";
 
 /** What ffprobe writes for the entries, or nothing when it can't read the file. */
-const ask = (file: string, ...entries: string[]): Promise<string> =>
-  run(ffprobePath(), ["-v", "error", ...entries, "-of", "csv=p=0", file]).then(
-    ({ stdout }) => stdout.trim(),
-    () => "",
-  );
+async function ask(file: string, ...entries: string[]): Promise<string> {
+  try {
+    const { stdout } = await run(ffprobePath(), [
+      "-v",
+      "error",
+      ...entries,
+      "-of",
+      "csv=p=0",
+      ...inputArgs(file),
+    ]);
+    return stdout.trim();
+  } catch {
+    return "";
+  }
+}
 
 export const hasAudioStream = async (file: string): Promise<boolean> =>
   (await ask(file, "-select_streams", "a:0", "-show_entries", "stream=codec_type")) !== "";

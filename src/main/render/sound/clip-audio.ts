@@ -2,8 +2,8 @@ import fs from "node:fs";
 import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
 import { hashString } from "../../../shared/base/hash.ts";
-import { META_DIR, resolveInside } from "../../workspace/index.ts";
-import { KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
+import { metaFolder, resolveInside } from "../../workspace/index.ts";
+import { inputArgs, KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
 
 const CACHE_LIMIT = 1024 ** 3;
 
@@ -24,7 +24,7 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
   if (!file.isFile()) throw new Error(`Not a file: ${src}`);
   const filters = [KEEP_TIMES, ...clipAudioFilters(settings)].join(",");
   const key = hashString([src, file.size, file.mtimeMs, filters, start ?? "", end ?? ""].join("|"));
-  const output = path.join(root, META_DIR, "cache", "clip-audio", `${key}.wav`);
+  const output = path.join(metaFolder(root, "cache", "clip-audio"), `${key}.wav`);
   if (fs.existsSync(output)) {
     touch(output);
     return output;
@@ -35,7 +35,7 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
       ...(start !== undefined && start > 0 ? ["-ss", secondsArgument(start)] : []),
       ...(end !== undefined ? ["-to", secondsArgument(end)] : []),
     ];
-    job = make(output, [...stretch, "-i", source, "-vn", "-af", filters]).finally(() =>
+    job = make(output, [...stretch, ...inputArgs(source), "-vn", "-af", filters]).finally(() =>
       running.delete(output),
     );
     running.set(output, job);
@@ -46,7 +46,6 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
 
 async function make(output: string, args: string[]): Promise<void> {
   const temporary = `${output}.${process.pid}.tmp.wav`;
-  fs.mkdirSync(path.dirname(output), { recursive: true });
   try {
     await runFfmpeg({ args: ["-y", ...args, "-ar", "48000", "-c:a", "pcm_s16le", temporary] });
     fs.renameSync(temporary, output);

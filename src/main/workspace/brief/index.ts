@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { DEFAULT_DETAILS } from "../../../shared/workspace/brief.ts";
 import type { Brief } from "../../../shared/workspace/brief.ts";
+import { readRegularText } from "../../../shared/workspace/regular-file.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeFile } from "../write-file.ts";
 import { parseBrief, serializeBrief, starterBriefBody } from "./text.ts";
@@ -13,7 +14,7 @@ const briefFile = (workspace: Workspace, slug: string) => path.join(videoDir(wor
 export function getBrief(workspace: Workspace, slug: string): Brief {
   const file = briefFile(workspace, slug);
   if (fs.existsSync(file)) {
-    const brief = parseBrief(fs.readFileSync(file, "utf8"));
+    const brief = parseBrief(readRegularText(file));
     return brief.title ? brief : { ...brief, title: storedVideo(workspace, slug).title };
   }
   const { title, description } = storedVideo(workspace, slug);
@@ -42,7 +43,7 @@ export function writeBriefFile(workspace: Workspace, slug: string, brief: Brief)
 export function saveBrief(workspace: Workspace, slug: string, brief: Brief): boolean {
   if (!brief.title.trim()) throw new Error("The brief needs a title.");
   const file = briefFile(workspace, slug);
-  if (fs.existsSync(file) && fs.readFileSync(file, "utf8") === serializeBrief(brief)) return false;
+  if (fs.existsSync(file) && readRegularText(file) === serializeBrief(brief)) return false;
   writeBriefFile(workspace, slug, brief);
   syncBriefToVideo(workspace, slug);
   return true;

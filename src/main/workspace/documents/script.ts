@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
 import { alignmentPathFor, wordsFromAlignment } from "../../../shared/transcript.ts";
+import { readRegularText } from "../../../shared/workspace/regular-file.ts";
 import { resolveInside } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
@@ -13,7 +14,7 @@ const scriptFile = (workspace: Workspace, slug: string) =>
 export function getScript(workspace: Workspace, slug: string): Script {
   const file = scriptFile(workspace, slug);
   if (!fs.existsSync(file)) return { title: slug, speakers: [], sections: [] };
-  const script: Script = JSON.parse(fs.readFileSync(file, "utf8"));
+  const script: Script = JSON.parse(readRegularText(file));
   if (!Array.isArray(script?.sections)) throw new Error("script.json has no list of sections.");
   return withTranscripts(workspace, { slug, script });
 }
@@ -34,7 +35,7 @@ function withTranscript(workspace: Workspace, section: ScriptSection): ScriptSec
   if (!section.audio || section.transcript?.length) return section;
   const alignment = section.alignment || alignmentPathFor({ audio: section.audio });
   try {
-    const sidecar = JSON.parse(fs.readFileSync(resolveInside(workspace.root, alignment), "utf8"));
+    const sidecar = JSON.parse(readRegularText(resolveInside(workspace.root, alignment)));
     const transcript = wordsFromAlignment(sidecar);
     return transcript.length > 0 ? { ...section, alignment, transcript } : section;
   } catch {

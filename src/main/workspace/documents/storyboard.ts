@@ -10,6 +10,7 @@ import {
 } from "../../../shared/workspace/storyboard.ts";
 import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/workspace/storyboard.ts";
 import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/media/video-models.ts";
+import { readRegularText } from "../../../shared/workspace/regular-file.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
 import { videoDir } from "./video-file.ts";
@@ -22,7 +23,7 @@ const storyboardFile = (workspace: Workspace, slug: string) =>
 export function getStoryboard(workspace: Workspace, slug: string): Storyboard {
   const file = storyboardFile(workspace, slug);
   if (!fs.existsSync(file)) return { scenes: [] };
-  const raw = asPlainObject(JSON.parse(fs.readFileSync(file, "utf8")));
+  const raw = asPlainObject(JSON.parse(readRegularText(file)));
   const scenes = raw?.scenes ?? [];
   if (!raw || !Array.isArray(scenes)) throw new Error("storyboard.json has no list of scenes.");
   const references = Array.isArray(raw.importedReferences) ? raw.importedReferences : [];

@@ -3,7 +3,6 @@
  * are, in which order and how long. Everything else stays as the file has it: the video's settings, keys that
  * only other programs know, and the props of clips that the user didn't touch.
  */
-import fs from "node:fs";
 import { asPlainObject } from "../../../shared/base/objects.ts";
 import {
   checkManifest,
@@ -18,6 +17,7 @@ import {
 import type { Clip, Track, VideoManifest } from "../../../shared/schema/index.ts";
 import type { StudioChanges, StudioSaveResult } from "../../../shared/studio-protocol.ts";
 import { componentPathsEqual, propsText, timelineStructureEqual } from "../../../shared/timeline/index.ts";
+import { readRegularText } from "../../../shared/workspace/regular-file.ts";
 import { writeFile } from "../write-file.ts";
 import type { Json } from "./video-file.ts";
 
@@ -116,7 +116,7 @@ type StoredManifest = Json & { tracks: unknown[] };
 function readStored(manifestPath: string): StoredManifest {
   let raw: unknown;
   try {
-    raw = JSON.parse(fs.readFileSync(manifestPath, "utf8"));
+    raw = JSON.parse(readRegularText(manifestPath));
   } catch (error) {
     throw new Refused(`Could not read video.json: ${(error as Error).message}`);
   }

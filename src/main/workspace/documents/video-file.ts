@@ -1,7 +1,7 @@
 /** `video.json` as it lies on the disk, with keys of its own beside those of the manifest. */
-import fs from "node:fs";
 import path from "node:path";
 import { asPlainObject } from "../../../shared/base/objects.ts";
+import { readRegularText } from "../../../shared/workspace/regular-file.ts";
 import type { Workspace } from "../workspace.ts";
 import { isFolderName, resolveInside } from "../paths.ts";
 import { writeJson } from "../write-file.ts";
@@ -22,7 +22,7 @@ export const videoFile = (workspace: Workspace, slug: string) =>
 
 /** Everything in the file, whether or not it is a manifest that can be shown. */
 export function readVideoFile(file: string): Json {
-  const raw = asPlainObject(JSON.parse(fs.readFileSync(file, "utf8")));
+  const raw = asPlainObject(JSON.parse(readRegularText(file)));
   if (!raw) throw new Error("video.json must be an object");
   return raw;
 }
