@@ -5,7 +5,9 @@ import { appRequests } from "./app.ts";
 import { fileRequests } from "./files.ts";
 import type { Handlers } from "./handlers.ts";
 import { narrationRequests } from "./narration.ts";
+import { planRequests } from "./plans.ts";
 import { renderRequests } from "./render.ts";
+import { reviewRequests } from "./reviews.ts";
 import { studioRequests } from "./studio.ts";
 import { updateRequests } from "./updates.ts";
 import { videoRequests } from "./videos.ts";
@@ -20,6 +22,8 @@ export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> =>
   ...workspaceRequests(shell),
   ...videoRequests(shell),
   ...workflowRequests(shell),
+  ...planRequests(shell),
+  ...reviewRequests(shell),
   ...fileRequests(shell),
   ...studioRequests(shell),
   ...renderRequests(shell),

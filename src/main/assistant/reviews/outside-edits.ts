@@ -1,0 +1,59 @@
+import path from "node:path";
+import { isTracked } from "../../../shared/assistant/reviews.ts";
+import { LAYOUT, resolveInside, wroteRecently, type Workspace } from "../../workspace/index.ts";
+import { MAX_FILE_BYTES, NOT_TEXT, readUtf8, statOf } from "../text-files.ts";
+import { OUTSIDE_EDIT } from "./reviews.ts";
+
+/** How many files of one top folder are read when a workspace opens. */
+const MOST_REMEMBERED = 5000;
+
+const TOO_LARGE = Symbol("too large");
+/** A file's text; null when it is missing; a symbol when it exists and its text is unknown. */
+type Seen = string | null | symbol;
+
+/** Opens a review for each tracked file that another program changes, with the text last seen as its baseline. */
+export class ExternalEditTracker {
+  readonly #workspace: Workspace;
+  readonly #seen = new Map<string, Seen>();
+
+  constructor(workspace: Workspace, mostRemembered = MOST_REMEMBERED) {
+    this.#workspace = workspace;
+    for (const folder of [LAYOUT.videos, LAYOUT.components]) {
+      for (const [index, file] of workspace.walk(folder, isTracked, Infinity).entries()) {
+        this.#seen.set(file.path, index < mostRemembered ? this.#read(file.path) : NOT_TEXT);
+      }
+    }
+  }
+
+  /** Takes a batch of the watcher, and returns the paths that were edited outside the app. */
+  handle(paths: readonly string[], now = Date.now()): string[] {
+    const { root, db } = this.#workspace;
+    const edited: string[] = [];
+    for (const rel of new Set(paths.filter(isTracked))) {
+      const [before, text] = [this.#remembered(rel), this.#read(rel)];
+      this.#seen.set(rel, text);
+      if (text === before || wroteRecently(path.join(root, rel), now)) continue;
+      // Without the earlier text the file would count as new, and undoing would delete it.
+      if (typeof before === "symbol") continue;
+      if (text === NOT_TEXT || (text === TOO_LARGE && before === null)) continue;
+      db.ensureReviewBaseline({ path: rel, baseline: before, conversationId: OUTSIDE_EDIT });
+      edited.push(rel);
+    }
+    return edited;
+  }
+
+  /** The walk skips hidden names, so such a file may have been there all along. */
+  #remembered(rel: string): Seen {
+    const seen = this.#seen.get(rel);
+    return seen !== undefined ? seen : rel.includes("/.") ? NOT_TEXT : null;
+  }
+
+  #read(rel: string): Seen {
+    try {
+      const file = resolveInside(this.#workspace.root, rel);
+      return (statOf(file)?.size ?? 0) > MAX_FILE_BYTES ? TOO_LARGE : readUtf8(file);
+    } catch {
+      return NOT_TEXT;
+    }
+  }
+}

@@ -1,0 +1,188 @@
+import fs from "node:fs";
+import { pathToFileURL } from "node:url";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
+import { setDiffRunner, workerDiffRunner } from "./diff-jobs.ts";
+import { runDiffJob } from "./diff.ts";
+import { ExternalEditTracker } from "./outside-edits.ts";
+import {
+  holdReview,
+  keepReview,
+  listReviews,
+  recordBaseline,
+  resolveHunk,
+  reviewDiff,
+  undoReview,
+} from "./reviews.ts";
+
+let workspace: DemoWorkspace;
+beforeEach(() => void (workspace = demoWorkspace()));
+afterEach(() => {
+  workspace[Symbol.dispose]();
+  setDiffRunner(async (job) => runDiffJob(job));
+});
+
+function change(path: string, text: string | Uint8Array | null, by = "chat") {
+  recordBaseline(workspace, path, by);
+  if (text === null) fs.rmSync(workspace.file(path));
+  else workspace.put(path, text);
+}
+const listed = async () => (await listReviews(workspace)).map(({ path }) => path);
+const act = async (path: string, index: number, action: "keep" | "undo") =>
+  resolveHunk(workspace, path, index, action, (await reviewDiff(workspace, path))!.version);
+
+test("changed, new and deleted files are listed, and undone to the byte", async () => {
+  const original = "\uFEFFone\r\nzero \0 é\n".repeat(40_000);
+  workspace.put("old.md", original);
+  workspace.put("gone.md", "bye");
+  change("old.md", `${original}more\n`, "agent:7");
+  change("old.md", `${original}more\nstill\n`);
+  change("notes/new.md", "a\nb\n");
+  change("gone.md", null);
+  expect(await listReviews(workspace)).toMatchObject([
+    { path: "old.md", added: 2, removed: 0, hunkCount: 1, origin: "agent", baselineExists: true },
+    { path: "notes/new.md", added: 2, removed: 0, origin: "assistant", baselineExists: false },
+    { path: "gone.md", deleted: true },
+  ]);
+  expect(undoReview(workspace)).toEqual(["old.md", "notes/new.md", "gone.md"]);
+  expect(workspace.readText("old.md") === original).toBe(true);
+  expect([workspace.has("notes/new.md"), workspace.readText("gone.md")]).toEqual([false, "bye"]);
+  expect(await listed()).toEqual([]);
+});
+
+test("random keeps and undos of random texts end at the right text", async () => {
+  let seed = 7;
+  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
+  const text = () =>
+    Array.from({ length: random(12) }, () => ["a", "b", "c", "", "a\r"][random(5)]).join("\n");
+  for (let round = 0; round < 150; round++) {
+    const [before, after] = [text(), text()];
+    if (before === after) continue;
+    workspace.put("a.md", before);
+    change("a.md", after);
+    const only = [undefined, "keep", "undo"][round % 3] as "keep" | "undo" | undefined;
+    const expected = { keep: before.split("\n"), undo: after.split("\n") };
+    for (let diff; (diff = await reviewDiff(workspace, "a.md"));) {
+      const { index, line, added, removed } = diff.hunks[random(diff.hunks.length)]!;
+      const action = only ?? (random(2) ? "keep" : "undo");
+      const shift = diff.hunks.slice(0, index).reduce((sum, h) => sum + h.added.length - h.removed.length, 0);
+      if (action === "keep") expected.keep.splice(line - 1 - shift, removed.length, ...added);
+      else expected.undo.splice(line - 1, added.length, ...removed);
+      expect(await resolveHunk(workspace, "a.md", index, action, diff.version)).toEqual({ stale: false });
+    }
+    expect(expected.keep).toEqual(expected.undo);
+    expect(workspace.readText("a.md")).toBe(
+      only === "undo" ? before : only ? after : expected.undo.join("\n"),
+    );
+  }
+});
+
+test("keeping a hunk of a new file marks it as existing", async () => {
+  change("new.md", "one\n\ntwo");
+  await act("new.md", 0, "keep");
+  undoReview(workspace, "new.md");
+  expect(workspace.readText("new.md")).toBe("one\n");
+});
+
+test("an action on an old version, or on no hunk, changes nothing", async () => {
+  change("a.md", "one\n");
+  const { version } = (await reviewDiff(workspace, "a.md"))!;
+  const overtaken = resolveHunk(workspace, "a.md", 0, "undo", version);
+  workspace.put("a.md", "");
+  expect(await overtaken).toEqual({ stale: true });
+  expect(await act("a.md", 0, "keep")).toEqual({ stale: false });
+  expect(await listReviews(workspace)).toMatchObject([{ hunkCount: 0, baselineExists: false }]);
+});
+
+test("a diff of more than 2000 lines is reviewed as a whole", async () => {
+  change("a.md", "line\n".repeat(2001));
+  expect(await reviewDiff(workspace, "a.md")).toMatchObject({ large: true, hunks: [], added: 2001 });
+});
+
+test("undoing a brief takes the video's title back", async () => {
+  const path = "videos/demo/brief.md";
+  change(path, workspace.readText(path).replace("# Demo", "# Other"));
+  workspace.syncBriefToVideo("demo");
+  await act(path, 0, "undo");
+  expect(workspace.summarise("demo").title).toBe("Demo");
+});
+
+test("what isn't UTF-8 gets no review, and is never deleted as a new file", async () => {
+  workspace.put("a.png", LATIN_1);
+  change("a.png", null);
+  change("b.png", LATIN_1);
+  undoReview(workspace);
+  expect([workspace.has("a.png"), workspace.has("b.png")]).toEqual([false, true]);
+});
+
+test("a listing drops an unchanged row, unless a tool still runs or has just written", async () => {
+  for (const path of ["same.md", "held.md", "late.md"]) recordBaseline(workspace, path, "chat");
+  change("other.md", "x");
+  using _hold = holdReview(workspace, "held.md", "chat");
+  setDiffRunner(async (job) => (workspace.put("late.md", "written"), runDiffJob(job)));
+  expect(await listed()).toEqual(["other.md"]);
+  expect(workspace.db.listReviews().map(({ path }) => path)).toEqual(["held.md", "late.md", "other.md"]);
+
+  workspace.put("held.md", "first frame");
+  keepReview(workspace);
+  workspace.put("held.md", "second frame");
+  undoReview(workspace);
+  expect(workspace.readText("held.md")).toBe("first frame");
+});
+
+test("requests during a listing share the next one, and a closed workspace fails them", async () => {
+  change("a.md", "x");
+  const [first, second, third] = [1, 2, 3].map(() => listReviews(workspace));
+  expect(second).toBe(third);
+  expect(await first).not.toBe(await second);
+  const late = listReviews(workspace);
+  workspace.close();
+  await expect(late).rejects.toThrow("This workspace was closed.");
+});
+
+test("a worker that dies fails its job, and the next job gets a new one", async () => {
+  const real = new URL("diff-worker.ts", import.meta.url);
+  workspace.put("worker.mjs", "process.exit(3)");
+  setDiffRunner(workerDiffRunner(pathToFileURL(workspace.file("worker.mjs"))));
+  change("a.md", "x\n");
+  await expect(listed()).rejects.toThrow("The review worker stopped (exit code 3).");
+  workspace.put("worker.mjs", `import "${real}"`);
+  expect(await listed()).toEqual(["a.md"]);
+});
+
+describe("outside edits", () => {
+  const path = "components/A.tsx";
+  const HUGE = "x".repeat(600_000);
+
+  test.each([
+    ["an edit", "old", "new", { baseline: "old", baselineExists: true }],
+    ["a new file", null, "new", { baseline: "", baselineExists: false }],
+    ["a deletion", "old", null, { baseline: "old", baselineExists: true }],
+    ["growing too large", "old", HUGE, { baseline: "old", baselineExists: true }],
+    ["the same text", "old", "old", null],
+    ["the first text of a file that was too large", HUGE, "new", null],
+    ["the first text of a file that wasn't UTF-8", LATIN_1, "new", null],
+    ["a new file that isn't UTF-8", null, LATIN_1, null],
+  ])("%s", (_, before, after, review) => {
+    if (before) workspace.put(path, before);
+    const tracker = new ExternalEditTracker(workspace);
+    if (after) workspace.put(path, after);
+    else fs.rmSync(workspace.file(path));
+    expect(tracker.handle([path, path, "assets/a.png"])).toEqual(review ? [path] : []);
+    expect(workspace.db.getReview(path)).toEqual(review);
+  });
+
+  test("the app's own write, and a file beyond the walk's limit, only refresh the memory", async () => {
+    const unread = "components/TitleCard.tsx";
+    const tracker = new ExternalEditTracker(workspace, 0);
+    workspace.writeText(path, "ours");
+    workspace.put(unread, "first");
+    const later = Date.now() + 60_000;
+    expect([tracker.handle([path]), tracker.handle([unread], later)]).toEqual([[], []]);
+    for (const file of [path, unread]) workspace.put(file, "theirs");
+    tracker.handle([path, unread], later);
+    expect(await listReviews(workspace)).toMatchObject([{ origin: "outside" }, { origin: "outside" }]);
+    undoReview(workspace);
+    expect([workspace.readText(path), workspace.readText(unread)]).toEqual(["ours", "first"]);
+  });
+});

@@ -1,0 +1,28 @@
+import type { PageRequest } from "../../../platform/contract.ts";
+import { keepReview, listReviews, resolveHunk, reviewDiff, undoReview } from "../../assistant/index.ts";
+import { send } from "../events.ts";
+import type { Shell } from "../shell.ts";
+import type { ChannelsOf, Handlers } from "./handlers.ts";
+
+const announce = ({ window }: PageRequest, paths: string[]) =>
+  send(window, "workspace:changed", { paths, source: "user" });
+
+export const reviewRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"reviews">> => ({
+  "reviews:list": (request) => listReviews(workspaces.requireWorkspace(request)),
+  "reviews:diff": (request, path) => reviewDiff(workspaces.requireWorkspace(request), path),
+
+  "reviews:keep": (request, path) => {
+    keepReview(workspaces.requireWorkspace(request), path);
+    announce(request, path ? [path] : []);
+  },
+
+  "reviews:undo": (request, path) =>
+    announce(request, undoReview(workspaces.requireWorkspace(request), path)),
+
+  "reviews:resolveHunk": async (request, path, index, action, version) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const result = await resolveHunk(workspace, path, index, action, String(version ?? ""));
+    if (!result.stale) announce(request, [path]);
+    return result;
+  },
+});
