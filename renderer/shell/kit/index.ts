@@ -100,6 +100,15 @@ export { FormatList, type FormatListProps } from "./formats/format-list.tsx";
 export { PrimaryFormatPicker, type PrimaryFormatPickerProps } from "./formats/primary-format-picker.tsx";
 
 // Players and waveforms
+export { AudioPlayer, type AudioItem, type AudioState } from "./audio/audio-player.ts";
+export {
+  AudioPlayButton,
+  AudioPlayerProvider,
+  reportUnplayable,
+  useAudioPlayer,
+  useAudioState,
+  useAudioTime,
+} from "./audio/context.tsx";
 export { formatClock } from "./preview/clock.ts";
 export { MediaPreview, type MediaPreviewProps } from "./preview/media-preview.tsx";
 export {
