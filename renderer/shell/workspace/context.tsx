@@ -3,7 +3,7 @@ import type { WorkspaceChange, WorkspaceInfo } from "../../../src/shared/workspa
 import { ipcErrorMessage } from "../../api.ts";
 import { useStore } from "../../store.ts";
 import { OpenWorkspace } from "./open-workspace.ts";
-import type { RecordFile, RecordState, SyncedRecord } from "./synced-record.ts";
+import type { RecordFile, RecordState, SyncedRecord } from "./records/synced-record.ts";
 
 const Current = createContext<OpenWorkspace | null>(null);
 
@@ -82,6 +82,9 @@ export function useSyncedRecord<Value extends object>(
 ): RecordState<Value> & { record: SyncedRecord<Value> } {
   const { records } = useOpenWorkspace();
   const [record] = useState(() => records.find(file));
-  useEffect(() => records.show(record), [records, record]);
+  useEffect(() => {
+    void record.refresh();
+    return () => void record.leave();
+  }, [record]);
   return { ...useStore(record), record };
 }

@@ -7,7 +7,7 @@ import type { WorkspaceChange, WorkspaceInfo } from "../../../src/shared/workspa
 import { api, ipcErrorMessage } from "../../api.ts";
 import { toast } from "../kit/index.ts";
 import { LatestRequest, Store } from "../../store.ts";
-import { OpenRecords } from "./open-records.ts";
+import { OpenRecords } from "./records/open-records.ts";
 import { tabLock, type EditorTab } from "./tabs.ts";
 
 /** What every screen of an open workspace shares. */
@@ -80,11 +80,14 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     const stops = [
       api.workspace.onChanged((change) => this.#onChanged(change)),
       api.agents.onApprovalRequest((request) => this.#askForApproval(request)),
-      api.workspace.onOpened((now) => {
-        if (now?.manifest.id !== this.state.info.manifest.id) this.records.abandon();
-      }),
       this.records.saveWhenAsked(),
     ];
+    // Work on a record may outlive the screens, so this subscription does too.
+    const stopWatching = api.workspace.onOpened((now) => {
+      if (now?.manifest.id === this.state.info.manifest.id) return;
+      this.records.abandon();
+      stopWatching();
+    });
     this.refresh().catch(() => {});
     void this.#loadWorkflow();
     void this.#loadReviews();

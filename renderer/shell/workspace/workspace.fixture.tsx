@@ -1,9 +1,9 @@
 import { useState } from "react";
-import type { Script } from "../../../src/shared/workspace/script.ts";
 import { api } from "../../api.ts";
 import { showPage } from "../../page.tsx";
 import { workspace } from "../../testing/fixtures.ts";
 import {
+  scriptFile,
   useSyncedRecord,
   useWorkspace,
   useWorkspaceChange,
@@ -40,11 +40,7 @@ function Facts() {
 }
 
 function TitleField() {
-  const { value, record } = useSyncedRecord<Script>({
-    path: "videos/trip/script.json",
-    read: () => api.videos.getScript("trip"),
-    write: (script) => api.videos.saveScript("trip", script),
-  });
+  const { value, record } = useSyncedRecord(scriptFile("trip"));
   const change = (title: string) => record.edit((script) => ({ ...script, title }));
   return (
     <input aria-label="Title" value={value?.title ?? ""} onChange={(event) => change(event.target.value)} />

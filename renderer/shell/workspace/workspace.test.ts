@@ -14,7 +14,7 @@ async function openWorkspacePage(answers: Answers = {}) {
     answers: workspaceAnswers({
       "files:assets": () => [],
       "videos:getScript": () => script,
-      "videos:saveScript": (_slug, saved) => void (script = saved),
+      "videos:saveScript": (_slug, saved) => ({ written: true, stored: (script = saved) }),
       ...answers,
     }),
   });
@@ -94,8 +94,9 @@ test("what is edited is saved when its screen goes away, and when the process as
 test("a save that fails says so and keeps the text; a change from outside is taken over", async () => {
   let isFull = true;
   const { page, change, title, write } = await openWorkspacePage({
-    "videos:saveScript": () => {
+    "videos:saveScript": (_slug, stored) => {
       if (isFull) throw new Error("The disk is full.");
+      return { written: true, stored };
     },
   });
   await title.fill("Kept");

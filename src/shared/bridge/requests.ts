@@ -38,6 +38,7 @@ import type { TakeEdits, TakeTranscript } from "../narration/take-edits.ts";
 import type { UpdateStatus } from "../app/updates.ts";
 import type {
   CreateVideoInput,
+  SaveResult,
   VideoDetail,
   VideoSettingsPatch,
   VideoSummary,
@@ -91,16 +92,17 @@ export interface Requests {
   "videos:updateSettings": (slug: string, patch: VideoSettingsPatch) => VideoSummary;
   "videos:updateUIState": (slug: string, patch: Partial<VideoUIState>) => void;
   "videos:getScript": (slug: string) => Script;
-  "videos:saveScript": (slug: string, script: Script) => void;
+  /** With `base`, the three saves write only if the file still reads as that. */
+  "videos:saveScript": (slug: string, script: Script, base?: Script) => SaveResult<Script>;
   "videos:getBrief": (slug: string) => Brief;
-  "videos:saveBrief": (slug: string, brief: Brief) => void;
+  "videos:saveBrief": (slug: string, brief: Brief, base?: Brief) => SaveResult<Brief>;
   "videos:addReference": (slug: string, fileName: string, data: Uint8Array) => string;
   "videos:pickReferences": (slug: string) => string[];
   "videos:listReferences": (slug: string) => AssetEntry[];
   "videos:removeReference": (slug: string, path: string) => void;
   "videos:attachConcept": (slug: string, source: string) => string;
   "videos:getStoryboard": (slug: string) => Storyboard;
-  "videos:saveStoryboard": (slug: string, board: Storyboard) => void;
+  "videos:saveStoryboard": (slug: string, board: Storyboard, base?: Storyboard) => SaveResult<Storyboard>;
   "videos:generateStoryboardImage": (input: {
     slug: string;
     sceneId: string;

@@ -76,3 +76,11 @@ export const videoPaths = (slug: string) => ({
   script: `videos/${slug}/script.json`,
   storyboard: `videos/${slug}/storyboard.json`,
 });
+
+/** The answer to saving a brief, a script or a storyboard. */
+export interface SaveResult<Document> {
+  /** False when the file no longer held the content that the save started from. */
+  written: boolean;
+  /** The file as it reads now. */
+  stored: Document;
+}

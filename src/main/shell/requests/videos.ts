@@ -1,5 +1,6 @@
 import path from "node:path";
-import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { stableJson } from "../../../shared/base/hash.ts";
+import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts";
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { send } from "../events.ts";
@@ -37,21 +38,27 @@ export const videoRequests = ({
 
   "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
 
-  "videos:saveScript": (request, slug, incoming) => {
+  "videos:saveScript": (request, slug, incoming, base) => {
     const workspace = workspaces.requireWorkspace(request);
     const file = videoPaths(slug).script;
-    const script = preserveTakes({ disk: workspace.getScript(slug), incoming });
-    workspace.saveScript(slug, script);
-    workspace.db.resolveReview(file);
-    // The page has an older copy of the recorded takes, and is to read the script again.
-    if (script !== incoming) send(request.window, "workspace:changed", { paths: [file], source: "user" });
+    const read = () => workspace.getScript(slug);
+    return saveOver(base, read, () => {
+      const script = preserveTakes({ disk: read(), incoming });
+      workspace.saveScript(slug, script);
+      workspace.db.resolveReview(file);
+      // The page has an older copy of the recorded takes, and is to read the script again.
+      if (script !== incoming) send(request.window, "workspace:changed", { paths: [file], source: "user" });
+    });
   },
 
   "videos:getBrief": (request, slug) => workspaces.requireWorkspace(request).getBrief(slug),
 
-  "videos:saveBrief": (request, slug, brief) => {
+  "videos:saveBrief": (request, slug, brief, base) => {
     const workspace = workspaces.requireWorkspace(request);
-    if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(videoPaths(slug).brief);
+    const read = () => workspace.getBrief(slug);
+    return saveOver(base, read, () => {
+      if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(videoPaths(slug).brief);
+    });
   },
 
   "videos:addReference": (request, slug, fileName, data) => {
@@ -93,9 +100,23 @@ export const videoRequests = ({
 
   "videos:getStoryboard": (request, slug) => workspaces.requireWorkspace(request).getStoryboard(slug),
 
-  "videos:saveStoryboard": (request, slug, board) => {
+  "videos:saveStoryboard": (request, slug, board, base) => {
     const workspace = workspaces.requireWorkspace(request);
-    workspace.saveStoryboard(slug, board);
-    workspace.db.resolveReview(videoPaths(slug).storyboard);
+    const read = () => workspace.getStoryboard(slug);
+    return saveOver(base, read, () => {
+      workspace.saveStoryboard(slug, board);
+      workspace.db.resolveReview(videoPaths(slug).storyboard);
+    });
   },
 });
+
+/** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
+function saveOver<Document>(
+  base: Document | undefined,
+  read: () => Document,
+  write: () => void,
+): SaveResult<Document> {
+  const written = !base || stableJson(base) === stableJson(read());
+  if (written) write();
+  return { written, stored: read() };
+}

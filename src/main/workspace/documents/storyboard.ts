@@ -1,13 +1,11 @@
+import { hash } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { stableJson } from "../../../shared/base/hash.ts";
 import { asPlainObject } from "../../../shared/base/objects.ts";
 import { readFileBackgrounds } from "../../../shared/background.ts";
 import { isModelTier } from "../../../shared/app/settings.ts";
-import {
-  newMediaItemId,
-  STORYBOARD_ASSET_KINDS,
-  STORYBOARD_SOURCES,
-} from "../../../shared/workspace/storyboard.ts";
+import { STORYBOARD_ASSET_KINDS, STORYBOARD_SOURCES } from "../../../shared/workspace/storyboard.ts";
 import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/workspace/storyboard.ts";
 import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/media/video-models.ts";
 import { readRegularText } from "../../../shared/workspace/regular-file.ts";
@@ -55,7 +53,10 @@ export function normaliseScene(value: unknown): Scene {
     visual: (raw.visual ?? "") as string,
     onScreenText: (raw.onScreenText ?? "") as string,
     components: ids(raw.components),
-    ...filled({ sources: normaliseSources(raw.sources), assets: normaliseAssets(raw.assets) }),
+    ...filled({
+      sources: normaliseSources(raw.sources),
+      assets: normaliseAssets(raw.assets, `scene ${String(raw.id)}`),
+    }),
     ...(raw.notes !== undefined && { notes: raw.notes as string }),
     ...(typeof raw.image === "string" && { image: raw.image }),
     ...(typeof raw.imagePrompt === "string" && { imagePrompt: raw.imagePrompt }),
@@ -67,20 +68,22 @@ export function normaliseSources(value: unknown): StoryboardSource[] | undefined
   return nonEmpty(Array.isArray(value) ? [...new Set<StoryboardSource>(value.filter(known))] : []);
 }
 
-/** An item without an id gets a new one at each reading, until the board is saved. */
-export function normaliseAssets(value: unknown): MediaItem[] | undefined {
+/** An item without an id gets one from its place and content, so that it is the same at each reading. */
+export function normaliseAssets(value: unknown, owner = "board"): MediaItem[] | undefined {
   return nonEmpty(
-    Array.isArray(value) ? value.flatMap((entry) => normaliseAsset(asPlainObject(entry)) ?? []) : [],
+    Array.isArray(value)
+      ? value.flatMap((entry, index) => normaliseAsset(asPlainObject(entry), [owner, index]) ?? [])
+      : [],
   );
 }
 
-function normaliseAsset(raw: Json | null): MediaItem | null {
+function normaliseAsset(raw: Json | null, place: [string, number]): MediaItem | null {
   const kind = STORYBOARD_ASSET_KINDS.find((known) => known === raw?.kind);
   if (!raw || !kind) return null;
   const text = (key: string) => (typeof raw[key] === "string" ? raw[key] : "");
   const { origin, tier, generation } = raw;
   return {
-    id: text("id") || newMediaItemId(),
+    id: text("id") || hash("sha256", stableJson([place, raw])).slice(0, 8),
     kind,
     title: text("title"),
     detail: text("detail"),

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
 import { SyncedRecord, type RecordFile } from "./synced-record.ts";
 
 interface List {
@@ -21,11 +22,20 @@ class FakeFile implements RecordFile<List> {
     await this.#pass();
     return found;
   }
-  async write(list: List) {
+  async write(list: List, base: List) {
     await this.#pass();
     if (this.failure) throw new Error(this.failure);
-    this.writes.push(list);
-    this.change(list);
+    const written = stableJson(base) === stableJson(this.content);
+    if (written) {
+      this.writes.push(list);
+      this.change(this.normal(list));
+    }
+    const stored = structuredClone(this.content);
+    await this.#pass();
+    return { written, stored };
+  }
+  complete(list: List, stored: List) {
+    return list.note === "" ? { ...list, note: stored.note } : list;
   }
   /** The watcher reports every change a moment later, the record's own ones too. */
   change(list: List) {
@@ -117,6 +127,16 @@ test("a failed save keeps the edits for the next one", async () => {
   expect(file.content).toEqual({ items: ["a", "b", "c"] });
 });
 
+test("an incomplete record waits until its screen goes, and is then completed from the file", async () => {
+  const file = await openFile({ items: [], note: "stored" });
+  file.record.replace({ items: ["b"], note: "" });
+  await pass(1000);
+  expect(file.writes).toEqual([]);
+  void file.record.leave();
+  await pass(10);
+  expect(file.content).toEqual({ items: ["b"], note: "stored" });
+});
+
 test("nothing is saved into a workspace that took the place of this one", async () => {
   const file = await openFile();
   file.record.edit(add("b"));
@@ -124,35 +144,51 @@ test("nothing is saved into a workspace that took the place of this one", async 
   await pass(2900);
   file.record.abandon();
   file.record.edit(add("c"));
-  await file.record.flush();
+  const send = vi.fn();
+  expect(await file.record.request(send)).toBeUndefined();
   await pass(10_000);
+  expect(send).not.toHaveBeenCalled();
   expect(file.writes).toEqual([]);
 });
 
-test("at rest the screen shows the file, and no edit is lost, in whatever order answers come", async () => {
+test("at rest the screen shows the file, and nobody's change is lost, in whatever order answers come", async () => {
   for (let seed = 1; seed <= 40; seed++) {
     let state = seed;
     const random = (below: number) => (state = (state * 48271) % 2147483647) % below;
     const file = await openFile({ items: [] });
     file.delays = Array.from({ length: 200 }, () => random(600));
-    const mine: string[] = [];
+    const expected: string[] = [];
+    const addOutside = (item: string) => {
+      expected.push(item);
+      file.change(add(item)(file.content));
+    };
+    const addHere = (item: string) => {
+      expected.push(item);
+      file.record.edit(add(item));
+    };
+    /** As narration changes the file itself, and as a frame's result is stored when it comes. */
+    const work = async (item: string) => {
+      const answer = await file.record.request(async () => {
+        await new Promise((resolve) => setTimeout(resolve, random(3000)));
+        addOutside(`made ${item}`);
+      });
+      if (answer) addHere(`late ${item}`);
+    };
     for (let step = 0; step < 30; step++) {
       const item = `${seed}.${step}`;
-      const what = random(5);
-      if (what === 0) file.change(add(`theirs ${item}`)(file.content));
+      const what = random(8);
+      if (what === 0) addOutside(`theirs ${item}`);
       else if (what === 1) void file.record.flush().catch(() => {});
       else if (what === 2) file.failure = file.failure ? undefined : "Busy.";
-      else {
-        mine.push(item);
-        file.record.edit(add(item));
-      }
+      else if (what === 3) void file.record.leave();
+      else if (what === 4) void work(item);
+      else addHere(item);
       await pass(random(700));
     }
     file.failure = undefined;
     file.record.edit((list) => ({ ...list, note: "end" }));
     await pass(20_000);
     expect(shown(file), `seed ${seed}`).toEqual(file.content);
-    expect(file.content.items, `seed ${seed}`).toEqual(expect.arrayContaining(mine));
-    expect(new Set(file.content.items).size, `seed ${seed}`).toBe(file.content.items.length);
+    expect(file.content.items.toSorted(), `seed ${seed}`).toEqual(expected.toSorted());
   }
 });

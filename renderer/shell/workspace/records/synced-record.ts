@@ -1,0 +1,217 @@
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import type { SaveResult } from "../../../../src/shared/workspace/videos.ts";
+import { ipcErrorMessage } from "../../../api.ts";
+import { LatestRequest, Store } from "../../../store.ts";
+
+/** How often in a row a save may find the file changed before it gives up. */
+const MAX_ATTEMPTS = 10;
+
+/** A record that has a file of the workspace to itself, such as a video's script. */
+export interface RecordFile<Value extends object> {
+  /** In the workspace; a change of this path makes the record look again. */
+  path: string;
+  read(): Promise<Value>;
+  /** Writes only if the file still holds `base`. */
+  write(value: Value, base: Value): Promise<SaveResult<Value>>;
+  /** Makes a record that screens can rely on of whatever another program has stored. */
+  repair?(stored: Value): Value;
+  /** How long nobody must have edited before it is saved, in milliseconds. */
+  quietMs?: number;
+  /** What is left once everything is taken away that a save and a read may change, such as blanks at the end. */
+  normal?(value: Value): unknown;
+  /**
+   * Fills in what a record can't be saved without, and returns a complete one as it is. An incomplete record waits
+   * for further edits until its screen goes.
+   */
+  complete?(value: Value, stored: Value): Value;
+}
+
+export interface RecordState<Value> {
+  /** The working copy, undefined until it has been read. */
+  value?: Value;
+  /** Why the file couldn't be read the last time. */
+  readError?: string;
+  /** Why the last save failed. What was edited is still here and goes along with the next one. */
+  saveError?: string;
+}
+
+interface Edit<Value> {
+  apply: (now: Value) => Value;
+  isWhole: boolean;
+}
+
+/**
+ * The working copy of a record that a screen edits while others may change its file. It is shown at once, saved
+ * when the edits pause, and follows the file. Its own saves, which come back as changes of the file, are recognised
+ * by their content; anything else in the file is somebody else's change, and is taken over.
+ *
+ * Saves run one after another, and nothing is believed that was read beside one. Each names the content that it
+ * started from, so none overwrites a change that hasn't been seen here.
+ */
+export class SyncedRecord<Value extends object> extends Store<RecordState<Value>> {
+  readonly file: RecordFile<Value>;
+  /** The file's content as far as it is known, as the process gave it. */
+  #stored: Value | undefined;
+  /** The same, repaired and in its normal form. */
+  #known = "";
+  /** What the file doesn't have yet, in the order in which it was edited. */
+  #edits: Edit<Value>[] = [];
+  readonly #reads = new LatestRequest();
+  #saving: Promise<void> | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #heldUntil = 0;
+  #isAbandoned = false;
+
+  constructor(file: RecordFile<Value>) {
+    super({});
+    this.file = file;
+  }
+
+  get isWaiting(): boolean {
+    return this.#edits.length > 0;
+  }
+
+  /** The window has another workspace: work that is still running must send nothing more. */
+  get isAbandoned(): boolean {
+    return this.#isAbandoned;
+  }
+
+  /** Changes a part of the record. `change` may run again on a newer record, so it must be pure. */
+  edit(change: (now: Value) => Value): void {
+    this.#add({ apply: change, isWhole: false });
+  }
+
+  /** Changes the record as a whole. If the file changes before this is saved, the file wins. */
+  replace(value: Value): void {
+    this.#add({ apply: () => value, isWhole: true });
+  }
+
+  /** Looks whether somebody else has changed the file. */
+  async refresh(): Promise<void> {
+    while (this.#saving) await this.#saving.catch(() => {});
+    if (this.#isAbandoned) return;
+    const isNewest = this.#reads.start();
+    try {
+      const found = await this.file.read();
+      if (isNewest() && !this.#isAbandoned) this.#take(found);
+    } catch (error) {
+      if (isNewest()) this.set({ ...this.state, readError: ipcErrorMessage(error) });
+    }
+  }
+
+  /** Saves at once what waits. Rejects when that fails, which the record has then reported itself. */
+  async flush(): Promise<void> {
+    while (this.#saving) await this.#saving.catch(() => {});
+    clearTimeout(this.#timer);
+    if (!this.isWaiting || this.#isAbandoned) return;
+    this.#saving = this.#save();
+    try {
+      await this.#saving;
+    } catch (error) {
+      this.set({ ...this.state, saveError: ipcErrorMessage(error) });
+      void this.refresh(); // in place of a reading that the save has dropped
+      throw error;
+    } finally {
+      this.#saving = undefined;
+    }
+  }
+
+  /**
+   * Sends a request that reads or changes the file: what waits is saved before, and the file is read again after.
+   * Returns undefined when the save failed or the workspace has gone. Rejects only with the request's own error.
+   */
+  async request<Result>(send: () => Promise<Result>): Promise<{ result: Result } | undefined> {
+    await this.flush().catch(() => {});
+    if (this.state.saveError || this.#isAbandoned) return undefined;
+    try {
+      const result = await send().finally(() => this.refresh());
+      return this.#isAbandoned ? undefined : { result };
+    } catch (error) {
+      if (this.#isAbandoned) return undefined;
+      throw error;
+    }
+  }
+
+  /** A screen or the window goes: saves what waits, also when it is incomplete. */
+  async leave(): Promise<void> {
+    const completed = this.#completed();
+    if (completed && this.isWaiting) this.replace(completed);
+    await this.flush().catch(() => {});
+  }
+
+  /** The file may soon be out of reach: whatever is edited from now on waits so long before it is saved. */
+  hold(milliseconds: number): void {
+    this.#heldUntil = Date.now() + milliseconds;
+    if (this.isWaiting) this.#schedule();
+  }
+
+  /** The file is out of reach, and another one may have its path. Nothing is saved any more. */
+  abandon(): void {
+    this.#isAbandoned = true;
+    clearTimeout(this.#timer);
+  }
+
+  #add(edit: Edit<Value>): void {
+    const { value } = this.state;
+    if (!value) return;
+    this.#edits.push(edit);
+    this.set({ ...this.state, value: edit.apply(value) });
+    this.#schedule();
+  }
+
+  #schedule(): void {
+    clearTimeout(this.#timer);
+    if (this.#isAbandoned) return;
+    const wait = Math.max(this.file.quietMs ?? 500, this.#heldUntil - Date.now());
+    this.#timer = setTimeout(() => this.#completed() ?? this.flush().catch(() => {}), wait);
+  }
+
+  /** The working copy with what it lacks filled in; undefined when it lacks nothing. */
+  #completed(): Value | undefined {
+    const { value } = this.state;
+    const completed = value && this.file.complete?.(value, this.#stored!);
+    return completed === value ? undefined : completed;
+  }
+
+  async #save(): Promise<void> {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+      if (!this.isWaiting || this.#isAbandoned) return;
+      const value = this.state.value!;
+      const count = this.#edits.length;
+      const text = this.#textOf(value);
+      if (this.state.saveError) this.set({ value });
+      if (text === this.#known) return void this.#edits.splice(0, count);
+
+      this.#reads.start();
+      const { written, stored } = await this.file.write(value, this.#stored!);
+      if (written) {
+        this.#edits.splice(0, count);
+        this.#known = text;
+      }
+      // What was written may have been corrected on its way.
+      this.#take(stored, { isOwn: written });
+      if (written) return;
+    }
+    throw new Error(`Another program keeps changing ${this.file.path}.`);
+  }
+
+  #take(stored: Value, { isOwn = false } = {}): void {
+    this.#stored = stored;
+    const found = this.file.repair?.(stored) ?? stored;
+    const text = this.#textOf(found);
+    const { readError, ...state } = this.state;
+    if (text === this.#known) {
+      if (readError) this.set(state);
+      return;
+    }
+    this.#known = text;
+    if (!isOwn) this.#edits = this.#edits.filter(({ isWhole }) => !isWhole);
+    const value = this.#edits.reduce((now, { apply }) => apply(now), found);
+    this.set(this.isWaiting ? { ...state, value } : { value });
+    if (this.isWaiting) this.#schedule();
+  }
+
+  #textOf(value: Value): string {
+    return stableJson(this.file.normal ? this.file.normal(value) : value);
+  }
+}
