@@ -4,10 +4,13 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build as bundle } from "esbuild";
+import sharp from "sharp";
 import { build as buildPage } from "vite";
 import { buildComponentTypes } from "./component-types.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
+
+const LOGO = "renderer/shell/kit/controls/logo.svg";
 
 /** What is built, and from which files. */
 interface Output {
@@ -31,6 +34,11 @@ const OUTPUTS: Output[] = [
     name: "component-types",
     sources: ["scripts/component-types.ts", "stage/engine", "src/shared", "package-lock.json"],
     build: () => buildComponentTypes(join(root, "build/component-types")),
+  },
+  {
+    name: "icon",
+    sources: [LOGO],
+    build: () => sharp(join(root, LOGO), { density: 600 }).resize(128).toFile(join(root, "build/icon.png")),
   },
   {
     name: "preload",

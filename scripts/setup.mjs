@@ -42,6 +42,7 @@ function installPrograms() {
     "ffmpeg",
     "zenity", // dialogs
     "x11-utils", // dialogs above their window
+    "xdotool", // bringing a dialog forward
     "xdg-utils", // links and folders outside the app
     "libglib2.0-bin", // the system's theme
     "xvfb", // windows in tests

@@ -14,6 +14,7 @@ export async function prepareDesktop(
 ): Promise<Desktop> {
   const desktop = await startDesktop({
     name: "Ostrel",
+    icon: built("icon.png"),
     pages: built("pages"),
     preload: readFileSync(built("preload.js"), "utf8"),
     ...options,

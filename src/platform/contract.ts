@@ -27,6 +27,8 @@ export interface Desktop extends AsyncDisposable {
 export interface DesktopOptions {
   /** The app's name, as the system shows it. */
   name: string;
+  /** The app's icon, a PNG file. */
+  icon?: string;
   /** The entry script that was started: a packaged app has its build record beside it. */
   entry: string;
   /** The folder with the built app pages (index.html and what it loads). */

@@ -46,7 +46,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     windows,
     hiddenPages,
     schemes: transport.schemes,
-    dialogs: createDialogs({ app, pages: windows, tests }),
+    dialogs: createDialogs({ app, pages: windows, icon: options.icon, tests }),
     menu: createMenu({ app, windows, pages: windows }),
     secureStore: createSecureStore(app),
     images: createImages(),

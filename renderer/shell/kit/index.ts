@@ -6,9 +6,11 @@
 // A page: both providers and the notices stand once around its screens.
 export { ThemeProvider, useTheme, type Theme, type ThemePreference } from "./controls/theme.tsx";
 export { Toaster, toast } from "./controls/toast.tsx";
-export { Tooltip, TooltipProvider, type TooltipProps } from "./controls/tooltip.tsx";
+export { HoverTooltip, Tooltip, TooltipProvider, type TooltipProps } from "./controls/tooltip.tsx";
+export { useWidth } from "./controls/width.ts";
 
 // Buttons
+export { AppMenuButton } from "./controls/app-menu-button.tsx";
 export { Button, IconButton, type ButtonProps, type IconButtonProps } from "./controls/button.tsx";
 export { CopyButton, type CopyButtonProps } from "./fields/read-only-field.tsx";
 

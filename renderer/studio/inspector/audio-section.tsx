@@ -25,7 +25,7 @@ import {
 } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { inheritedClipAudio, type Props } from "./clip-effects.ts";
-import { recall, remember } from "./local-storage.ts";
+import { recall, remember } from "../../local-storage.ts";
 import { useRestingEdit } from "./resting-edit.ts";
 import { InspectorSection, SectionNote } from "./section.tsx";
 

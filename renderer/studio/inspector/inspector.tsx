@@ -22,10 +22,10 @@ import { PropsEditor } from "./props/props-editor.tsx";
 export function Inspector({ clip, ...panel }: InspectorProps) {
   const processesBackgrounds = useBackgroundsAnswer();
   return (
-    <div className="h-full overflow-y-auto bg-panel text-ink">
-      {/* A clip's fields are its own: one that is still being typed in belongs to the clip it was opened for. */}
+    <div key={clip?.id} className="h-full overflow-y-auto bg-panel text-ink">
+      {/* A clip's fields and scroll position are its own: a field that is still being typed in belongs to the clip it was opened for. */}
       {clip ? (
-        <ClipPanel key={clip.id} clip={clip} processesBackgrounds={processesBackgrounds} {...panel} />
+        <ClipPanel clip={clip} processesBackgrounds={processesBackgrounds} {...panel} />
       ) : (
         <NothingSelected />
       )}

@@ -1,7 +1,7 @@
 import { ChevronRight, Info } from "lucide-react";
 import { useId, useState, type ReactNode } from "react";
 import { Badge, classes, rowGridClass, rowLabelClass, Tooltip } from "../../shell/kit/index.ts";
-import { recall, remember } from "./local-storage.ts";
+import { recall, remember } from "../../local-storage.ts";
 
 const OPEN_SECTIONS_KEY = "studio.inspector.sections";
 
@@ -18,6 +18,8 @@ export interface InspectorSectionProps {
   hint?: string;
   /** Controls at the end of the header. */
   actions?: ReactNode;
+  /** Its actions change what is in it, so using one opens it. */
+  opensOnAction?: boolean;
   defaultOpen?: boolean;
   children: ReactNode;
 }
@@ -29,6 +31,7 @@ export function InspectorSection({
   count = 0,
   hint,
   actions,
+  opensOnAction,
   defaultOpen = true,
   children,
 }: InspectorSectionProps) {
@@ -70,7 +73,9 @@ export function InspectorSection({
             </Tooltip>
           )}
         </button>
-        {actions}
+        <span className="contents" onClickCapture={opensOnAction && !open ? toggle : undefined}>
+          {actions}
+        </span>
       </header>
       {open && <div className="px-3 pb-3">{children}</div>}
     </section>

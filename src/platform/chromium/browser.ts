@@ -43,10 +43,6 @@ const OPEN_MS = 20_000;
 const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
-  // Without a search engine, the menu of text fields doesn't offer one.
-  default_search_provider_data: {
-    template_url_data: { short_name: "None", keyword: "none", url: "{searchTerms}" },
-  },
   printing: { enabled: false },
   search: { suggest_enabled: false },
   translate: { enabled: false },
@@ -163,8 +159,8 @@ export class Browser {
       const mark = /#window-\d+$/.exec(targetInfo.url)?.[0] ?? "";
       const take = this.#awaited.get(mark);
       if (take) take({ session, targetId: targetInfo.targetId, headless: this.#options.headless });
-      // Nothing but this class opens windows. What a debugging tool opens is left alone.
-      else if (targetInfo.openerId || !this.#options.debugPort)
+      // Nothing but this class opens windows. The empty page that a debugging tool opens is left alone.
+      else if (targetInfo.openerId || !this.#options.debugPort || targetInfo.url !== "about:blank")
         void this.#refuse(session, targetInfo.targetId);
     });
     await this.session.send("Target.setAutoAttach", {

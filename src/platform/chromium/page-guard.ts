@@ -95,22 +95,15 @@ function guard(): void {
   last("keydown", (event) => {
     if (browserKey(event)) event.preventDefault();
   });
-  last("contextmenu", (event) => {
-    if (!inTextField(event)) event.preventDefault();
-  });
+  last("contextmenu", (event) => event.preventDefault());
 
   // The mouse's buttons for back and forward.
   last("mouseup", (event) => {
     if (event.button > 2) event.preventDefault();
   });
 
-  // Zooming with the wheel belongs to the page. Listening only while the key is down keeps scrolling smooth.
-  const stopZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
-  const holdsControl = (event: KeyboardEvent | FocusEvent) => {
-    window.removeEventListener("wheel", stopZoom);
-    if ("ctrlKey" in event && event.ctrlKey) window.addEventListener("wheel", stopZoom, { passive: false });
-  };
-  for (const name of ["keydown", "keyup", "blur"] as const) window.addEventListener(name, holdsControl, true);
+  // Zooming with the wheel belongs to the page. A listener added when the key goes down would miss a quick first turn.
+  window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 
   // A file or an address that misses its drop zone would replace the page.
   const refuseDrop = (event: DragEvent) => {

@@ -2,7 +2,7 @@ import { Cloud, ExternalLink, Layers, SlidersHorizontal, Zap } from "lucide-reac
 import type { ReactNode } from "react";
 import type { UpdateStatus } from "../../../../src/shared/app/updates.ts";
 import { api } from "../../../api.ts";
-import { AppLogo, Button, classes } from "../../kit/index.ts";
+import { AppLogo, AppMenuButton, Button, classes } from "../../kit/index.ts";
 import { useUpdateStatus } from "../updates/index.ts";
 import hero from "./hero.svg";
 import { openPage, openSupport, SITE } from "./links.ts";
@@ -40,6 +40,7 @@ export function AboutView() {
         className="absolute top-0 right-0 h-[340px] w-[45%] object-cover object-[62%_0] [mask-image:linear-gradient(to_right,transparent_2%,#000_50%),linear-gradient(#000_45%,transparent)] [mask-composite:intersect]"
       />
       <header className="window-handle relative grid h-11 shrink-0 place-items-center text-sm font-medium">
+        <AppMenuButton corner />
         About Ostrel
       </header>
       <main className="relative flex min-h-0 flex-1 flex-col overflow-y-auto px-10 pt-4 pb-5">

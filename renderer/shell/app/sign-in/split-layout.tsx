@@ -1,6 +1,6 @@
 import { Check } from "lucide-react";
 import type { ReactNode } from "react";
-import { AppLogo, classes } from "../../kit/index.ts";
+import { AppLogo, AppMenuButton, classes } from "../../kit/index.ts";
 
 const ONBOARDING_STEPS = ["Account"];
 
@@ -16,6 +16,7 @@ interface SplitLayoutProps {
 export const SplitLayout = ({ step, drawing, footer, children }: SplitLayoutProps) => (
   <div className="flex h-full">
     <main className="flex min-w-0 flex-1 flex-col">
+      <AppMenuButton corner />
       <div className="window-handle h-11 shrink-0" />
       <header className="flex items-center justify-between px-10">
         <AppLogo size={30} wordmark />

@@ -4,7 +4,16 @@ import type { Listed, RecentWorkspace } from "../../../../src/shared/app/setting
 import { relativeTime } from "../../../../src/shared/base/times.ts";
 import type { WorkspaceInfo } from "../../../../src/shared/workspace/files.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
-import { AppLogo, Button, classes, EmptyState, IconButton, monoClass, toast } from "../../kit/index.ts";
+import {
+  AppLogo,
+  AppMenuButton,
+  Button,
+  classes,
+  EmptyState,
+  IconButton,
+  monoClass,
+  toast,
+} from "../../kit/index.ts";
 
 type Recent = Listed<RecentWorkspace>;
 
@@ -33,6 +42,7 @@ export function WelcomeScreen({ onOpenSettings }: { onOpenSettings: () => void }
   return (
     <main className="grid h-full grid-cols-[minmax(320px,42%)_minmax(0,1fr)]">
       <div className="window-handle pointer-events-none absolute inset-x-0 top-0 h-11" />
+      <AppMenuButton corner />
       <section className="flex flex-col justify-center overflow-y-auto px-12 py-14">
         <AppLogo size={44} />
         <h1 className="mt-5 font-display text-2xl font-bold">Ostrel</h1>

@@ -24,8 +24,11 @@ interface NoticeButton {
 const standing = new Map<string, number | string>();
 let count = 0;
 
+/** An error takes longer to read than that something went well. */
+const ERROR_MS = 10_000;
+
 const notify =
-  (show: typeof control.success) =>
+  (show: typeof control.success, usual: NoticeOptions = {}) =>
   (title: ReactNode, { id: place = "", action, cancel, ...look }: NoticeOptions = {}) => {
     const id = standing.get(place) ?? ++count;
     if (place) standing.set(place, id);
@@ -41,13 +44,13 @@ const notify =
         },
       };
     const ways = { action: button(action), cancel: button(cancel), onDismiss: leave, onAutoClose: leave };
-    return show(title, { ...look, ...ways, id });
+    return show(title, { ...usual, ...look, ...ways, id });
   };
 
 /** Notices. Each way to show one answers what `dismiss` takes; so is the place that it was given. */
 export const toast = Object.assign(notify(control), {
   success: notify(control.success),
-  error: notify(control.error),
+  error: notify(control.error, { duration: ERROR_MS }),
   dismiss(notice: number | string): void {
     const id = standing.get(String(notice));
     standing.delete(String(notice));
@@ -65,6 +68,9 @@ export function Toaster() {
       offset={16}
       gap={8}
       closeButton
+      // One above the other, and none behind: an error mustn't be covered by the success that follows it.
+      expand
+      visibleToasts={8}
       toastOptions={{ classNames: { toast: "kit-toast", description: "kit-toast-description" } }}
     />
   );

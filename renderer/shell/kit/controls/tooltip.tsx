@@ -1,7 +1,10 @@
 import { Tooltip as Control } from "radix-ui";
-import { useRef, useState, type ReactElement, type ReactNode, type SyntheticEvent } from "react";
+import { useEffect, useRef, useState, type ReactElement, type ReactNode, type SyntheticEvent } from "react";
 import { classes } from "./classes.ts";
 import { OWN_EVENTS } from "./events.ts";
+
+/** How long the pointer rests before a tooltip shows. */
+const DELAY_MS = 400;
 
 export interface TooltipProps {
   /** Without any, there is no tooltip. It may come and go: the control stays the same element. */
@@ -34,30 +37,70 @@ export function Tooltip({ content, side = "top", align, held, stays, mono, child
       >
         {children}
       </Control.Trigger>
-      <Control.Portal>
-        <Control.Content
-          {...OWN_EVENTS}
-          side={side}
-          align={align}
-          sideOffset={6}
-          collisionPadding={8}
-          className={classes(
-            "kit-rise pointer-events-none z-50 max-w-80 rounded-sm bg-tip px-2 py-1 text-xs break-words whitespace-pre-line text-on-tip",
-            mono && "font-mono text-2xs",
-          )}
-        >
-          {content}
-        </Control.Content>
-      </Control.Portal>
+      <Tip side={side} align={align} mono={mono} content={content} />
     </Control.Root>
   );
 }
+
+/**
+ * The tooltip of one among very many elements, which can't each have their own. It is drawn inside the one that the
+ * pointer is on, and goes at the first press.
+ */
+export function HoverTooltip({ content }: Pick<TooltipProps, "content">) {
+  const anchor = useRef<HTMLButtonElement>(null);
+  const [pointerX, setPointerX] = useState<number | null>(null);
+  useEffect(() => {
+    const ended = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const onMove = ({ clientX, buttons }: PointerEvent) => {
+      clearTimeout(timer);
+      const show = () =>
+        setPointerX((shown) => shown ?? clientX - anchor.current!.getBoundingClientRect().left);
+      if (!buttons) timer = setTimeout(show, DELAY_MS);
+    };
+    const end = () => {
+      ended.abort();
+      clearTimeout(timer);
+      setPointerX(null);
+    };
+    const options = { capture: true, passive: true, signal: ended.signal };
+    addEventListener("pointermove", onMove, options);
+    for (const name of ["pointerdown", "wheel"]) addEventListener(name, end, options);
+    return end;
+  }, []);
+  return (
+    <Control.Root open={pointerX !== null}>
+      <Control.Trigger asChild ref={anchor}>
+        <span className="absolute inset-y-0" style={{ left: pointerX ?? 0 }} />
+      </Control.Trigger>
+      <Tip content={content} />
+    </Control.Root>
+  );
+}
+
+const Tip = ({ content, side, align, mono }: Pick<TooltipProps, "content" | "side" | "align" | "mono">) => (
+  <Control.Portal>
+    <Control.Content
+      {...OWN_EVENTS}
+      side={side}
+      align={align}
+      sideOffset={6}
+      collisionPadding={8}
+      className={classes(
+        "kit-rise pointer-events-none z-50 max-w-80 rounded-sm bg-tip px-2 py-1 text-xs break-words whitespace-pre-line text-on-tip",
+        mono && "font-mono text-2xs",
+      )}
+    >
+      {content}
+    </Control.Content>
+  </Control.Portal>
+);
 
 const keepOpen = (event: SyntheticEvent) => event.preventDefault();
 
 /** Every page has one around its screens: tooltips share their delay. */
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (
-  <Control.Provider delayDuration={400} skipDelayDuration={200}>
+  <Control.Provider delayDuration={DELAY_MS} skipDelayDuration={200}>
     {children}
   </Control.Provider>
 );

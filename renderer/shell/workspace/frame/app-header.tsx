@@ -3,6 +3,7 @@ import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
 import {
+  AppMenuButton,
   Button,
   Menu,
   MenuChoice,
@@ -21,6 +22,7 @@ export function AppHeader() {
   const status = useRenderStatus();
   return (
     <header className="window-handle window-buttons flex h-13 shrink-0 items-center gap-2 border-b border-line">
+      <AppMenuButton />
       <VideoSwitcher />
       <div className="flex-1" />
       {status.state === "rendering" && (

@@ -1,7 +1,16 @@
 import { Boxes, Check, Images, Lock, SlidersHorizontal, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { STAGES } from "../../../../src/shared/workspace/workflow.ts";
-import { Button, Centered, classes, EmptyState, Spinner, Tooltip, useWheel } from "../../kit/index.ts";
+import {
+  Button,
+  Centered,
+  classes,
+  EmptyState,
+  Spinner,
+  Tooltip,
+  useWheel,
+  useWidth,
+} from "../../kit/index.ts";
 import { AssetsTab, ComponentsTab, StudioView } from "../../../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
@@ -13,6 +22,10 @@ const SUPPORT = [
   { id: "assets", label: "Assets", icon: <Images size={16} /> },
   { id: "settings", label: "Settings", icon: <SlidersHorizontal size={16} /> },
 ] as const;
+
+/** In a strip narrower than these, the supporting tabs show only their icons, and other stages only their numbers. */
+const ALL_NAMES_PX = 880;
+const STAGE_NAMES_PX = 690;
 
 /** The stages of a video in their order, then what supports them; below, the view of the chosen tab. */
 export function BodyTabs() {
@@ -26,16 +39,20 @@ export function BodyTabs() {
   const [isKnown, setKnown] = useState(false);
   if (!isKnown && (loaded || listError) && !arriving) setKnown(true);
 
-  const button = (id: EditorTab, current: boolean, content: ReactNode) => (
+  const width = useWidth(strip);
+
+  const button = (id: EditorTab, label: string, mark: ReactNode, isShort: boolean, current = false) => (
     <TabButton
       key={id}
       id={id}
       active={id === chosen}
       lock={tabLock(id, workflow)}
+      label={label}
+      isShort={isShort}
       current={current}
       onSelect={() => setTab(id)}
     >
-      {content}
+      {mark}
     </TabButton>
   );
   return (
@@ -53,26 +70,13 @@ export function BodyTabs() {
         {STAGES.map(({ id, label }, index) => {
           const approved = !!workflow?.stages.find((stage) => stage.id === id)?.approvedAt;
           const current = workflow?.current === id;
-          return button(
-            id,
-            current && !approved,
-            <>
-              <StepMarker index={index + 1} approved={approved} current={current} active={id === chosen} />
-              {label}
-            </>,
+          const mark = (
+            <StepMarker index={index + 1} approved={approved} current={current} active={id === chosen} />
           );
+          return button(id, label, mark, width < STAGE_NAMES_PX && id !== chosen, current && !approved);
         })}
         <span aria-hidden className="mx-1.5 my-3 w-px shrink-0 bg-line" />
-        {SUPPORT.map(({ id, label, icon }) =>
-          button(
-            id,
-            false,
-            <>
-              {icon}
-              {label}
-            </>,
-          ),
-        )}
+        {SUPPORT.map(({ id, label, icon }) => button(id, label, icon, width < ALL_NAMES_PX))}
       </div>
       <div
         role="tabpanel"
@@ -117,6 +121,9 @@ function Body() {
 
 interface TabButtonProps {
   id: EditorTab;
+  label: string;
+  /** There is no room for its label. */
+  isShort: boolean;
   active: boolean;
   /** Why it can't be chosen. */
   lock: string | null;
@@ -126,13 +133,13 @@ interface TabButtonProps {
   children: ReactNode;
 }
 
-function TabButton({ id, active, lock, current, onSelect, children }: TabButtonProps) {
+function TabButton({ id, label, isShort, active, lock, current, onSelect, children }: TabButtonProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (active) button.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [active]);
   return (
-    <Tooltip content={lock} side="bottom">
+    <Tooltip content={[isShort && label, lock].filter(Boolean).join("\n")} side="bottom">
       <button
         ref={button}
         type="button"
@@ -159,7 +166,8 @@ function TabButton({ id, active, lock, current, onSelect, children }: TabButtonP
         )}
       >
         {children}
-        {lock && <Lock size={12} aria-hidden />}
+        <span className={classes(isShort && "sr-only")}>{label}</span>
+        {lock && !isShort && <Lock size={12} aria-hidden />}
       </button>
     </Tooltip>
   );

@@ -166,3 +166,12 @@ test("a file is chosen from the project, or imported into it", async () => {
   await button(page, "Choose").click();
   expect((await props(page)).background).toBe("assets/images/new.png");
 });
+
+test("a field added to collapsed props is shown, and its name has the keyboard", async () => {
+  const page = await edit();
+  await button(page, "Props").click();
+  await button(page, "Add field").click();
+  await page.getByRole("tree").locator("input:focus").waitFor();
+  await page.keyboard.type("subtitle2\n");
+  expect(await props(page)).toHaveProperty("subtitle2");
+});

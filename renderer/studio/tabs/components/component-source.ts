@@ -1,3 +1,5 @@
+import { fieldsOf } from "../../../../src/shared/base/objects.ts";
+import { recall, remember } from "../../../local-storage.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
 import { toast } from "../../../shell/kit/index.ts";
 import { LatestRequest, Store } from "../../../store.ts";
@@ -14,11 +16,22 @@ export interface SourceState {
 /** The source of one component while it is edited. Nothing that was typed is lost to a change of the file. */
 export class ComponentSource extends Store<SourceState> {
   readonly path: string;
+  readonly #workspaceId: string;
   readonly #reads = new LatestRequest();
 
-  constructor(path: string) {
-    super({ disk: null, draft: "", conflict: null, saving: false });
+  constructor(workspaceId: string, path: string) {
+    const kept = keptEdits(workspaceId);
+    const { disk = null, draft = "" } = kept?.path === path ? kept : {};
+    super({ disk, draft, conflict: null, saving: false });
+    this.#workspaceId = workspaceId;
     this.path = path;
+  }
+
+  protected override set(state: SourceState): void {
+    const wasUnsaved = this.isUnsaved;
+    super.set(state);
+    const edits = this.isUnsaved ? { path: this.path, disk: state.disk, draft: state.draft } : null;
+    if (edits || wasUnsaved) remember(keptKey(this.#workspaceId), edits);
   }
 
   get isUnsaved(): boolean {
@@ -66,6 +79,15 @@ export class ComponentSource extends Store<SourceState> {
   }
 }
 
+const keptKey = (workspaceId: string) => `ostrel.components.unsaved.${workspaceId}`;
+
+/** A workspace's unsaved edits are kept on this computer: they outlive another tab, a reload and the window. */
+function keptEdits(workspaceId: string): { path: string; disk: string; draft: string } | null {
+  const { path, disk, draft } = fieldsOf(recall(keptKey(workspaceId)));
+  const isWhole = typeof path === "string" && typeof disk === "string" && typeof draft === "string";
+  return isWhole ? { path, disk, draft } : null;
+}
+
 /** The sources on show, and those with unsaved edits: they stay as long as the page, whatever is shown meanwhile. */
 const open = new Map<string, ComponentSource>();
 
@@ -73,9 +95,9 @@ const keyOf = (workspaceId: string, path: string) => `${workspaceId}/${path}`;
 
 /** The source of a component, with the edits that wait in it. */
 export const sourceOf = (workspaceId: string, path: string): ComponentSource =>
-  open.get(keyOf(workspaceId, path)) ?? new ComponentSource(path);
+  open.get(keyOf(workspaceId, path)) ?? new ComponentSource(workspaceId, path);
 
-/** For as long as a component is shown; answers what ends that. */
+/** For as long as a component is shown; returns the function that ends that. */
 export function showSource(workspaceId: string, source: ComponentSource): () => void {
   const key = keyOf(workspaceId, source.path);
   open.set(key, source);
@@ -84,7 +106,5 @@ export function showSource(workspaceId: string, source: ComponentSource): () => 
   };
 }
 
-/** A component with edits that wait, the last one opened. */
-export const unsavedComponent = (workspaceId: string): string | null =>
-  [...open].findLast(([key, source]) => source.isUnsaved && key === keyOf(workspaceId, source.path))?.[1]
-    .path ?? null;
+/** The component with edits that wait. */
+export const unsavedComponent = (workspaceId: string): string | null => keptEdits(workspaceId)?.path ?? null;

@@ -164,3 +164,20 @@ test("unsaved text plays as it is typed, and the last version that compiles goes
   await page.getByRole("button", { name: "Pause" }).waitFor(); // The same stage plays on.
   await expect.poll(() => page.getByText("Does not compile.").count()).toBe(0);
 });
+
+test("what isn't saved survives a reload, and no longer once it is reverted", async () => {
+  const page = await openTab();
+  const reload = async () => {
+    await page.reload();
+    await page.getByRole("tab", { name: "Components" }).click();
+  };
+  await page.getByRole("button", { name: /^Title/ }).click();
+  await expect.poll(() => code(page).innerText()).toContain("<i>");
+  await type(page, "// mine\n");
+  await reload();
+  await page.getByText("● Unsaved").waitFor();
+  expect(await code(page).innerText()).toMatch(/^\/\/ mine\n.*<i>/);
+  await page.getByRole("button", { name: "Revert" }).click();
+  await reload();
+  await expect.poll(() => code(page).innerText()).toContain("<b>");
+});

@@ -154,7 +154,7 @@ function useFormatting(source: ComponentSource) {
       // What was typed meanwhile isn't in it.
       if (source.state.draft === draft) source.edit(formatted);
     } catch (error) {
-      const [description] = errorText(error).split("\\n");
+      const [description] = errorText(error).split("\n");
       toast.error("Could not format", { description });
     } finally {
       setFormatting(false);

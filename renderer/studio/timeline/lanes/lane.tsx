@@ -1,7 +1,7 @@
 import { memo, useMemo, type CSSProperties } from "react";
 import type { Clip } from "../../../../src/shared/schema/browser.ts";
 import { trackPlacements } from "../../../../src/shared/timeline/index.ts";
-import { classes } from "../../../shell/kit/index.ts";
+import { classes, HoverTooltip } from "../../../shell/kit/index.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { MIN_CLIP_WIDTH, NODE_INSET, TRIM_INSIDE, TRIM_OUTSIDE } from "../dimensions.ts";
 import { LaneCanvas } from "../node/lane-canvas.tsx";
@@ -115,6 +115,7 @@ const ClipBlock = memo(function ClipBlock(props: ClipBlockProps) {
   const { clip, start, axisFrames, isOpened, isHovered, isEditable, isBeside } = props;
   const { id, title, durationInFrames } = clip;
   const look: NodeLook = { ...props, isSelected: props.isSelected || isOpened };
+  const hint = emptyReason(props.preview) ?? (isOpened ? `${title} · double-click to leave` : title);
   const share = (frames: number) => `${(frames / axisFrames) * 100}%`;
   const place: CSSProperties = {
     left: share(start),
@@ -129,7 +130,7 @@ const ClipBlock = memo(function ClipBlock(props: ClipBlockProps) {
         data-clip={id}
         aria-label={title}
         aria-pressed={props.isSelected}
-        title={emptyReason(props.preview) ?? (isOpened ? `${title} · double-click to leave` : title)}
+        aria-description={hint === title ? undefined : hint}
         style={place}
         className={classes(
           "absolute outline-offset-1",
@@ -147,6 +148,7 @@ const ClipBlock = memo(function ClipBlock(props: ClipBlockProps) {
           className="pointer-events-none @container absolute"
         >
           <NodeTitle {...look} title={title} durationInFrames={durationInFrames} fps={props.fps} />
+          {isHovered && <HoverTooltip content={hint} />}
           {isEditable && (isHovered || props.isSelected) && (
             <>
               <TrimEdge side="left" gap={clip.gapBeforeFrames ?? 0} {...props} />

@@ -40,7 +40,7 @@ export function frameLook({ preview, isSelected, isHovered, hasProblem, isDisabl
           : isHovered
             ? "border-accent shadow-[0_0_0_3px_var(--accent-soft)]"
             : hasPicture(preview)
-              ? "border-line-strong"
+              ? "border-faint"
               : "border-accent-line",
   );
 }

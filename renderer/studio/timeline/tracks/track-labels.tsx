@@ -178,69 +178,71 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
   );
   return (
     <ContextMenu menu={menu} onOpenChange={onMenu}>
-      <div
-        style={{ height: props.height }}
-        className={classes(
-          "group/track flex items-center border-b border-line pr-1.5 pl-0.5",
-          props.isSetAside && "opacity-40 grayscale",
-        )}
-      >
-        <MinimiseToggle
-          title={title}
-          minimised={isMinimised}
-          compact={compact}
-          onClick={() => props.toggleMinimised(id)}
-        />
-        {isRenaming ? (
-          <RenameField
-            title={title}
-            onDone={(typed) => {
-              setRenaming(false);
-              const name = typed?.trim();
-              if (name && name !== title) props.editTrack(id, { title: name });
-            }}
-          />
-        ) : (
-          <Tooltip content={props.description} side="right">
-            <div
-              onDoubleClick={() => editable && setRenaming(true)}
-              className="flex h-full min-w-0 flex-1 items-center gap-1.5"
-            >
-              <Icon
-                className={classes(
-                  "shrink-0 text-muted",
-                  isMinimised ? "size-3" : "size-3.5",
-                  isHidden && "opacity-50",
-                )}
+      <div>
+        <Tooltip content={props.description} side="right" held={isRenaming}>
+          <div
+            style={{ height: props.height }}
+            className={classes(
+              "group/track flex items-center border-b border-line pr-1.5 pl-0.5",
+              props.isSetAside && "opacity-40 grayscale",
+            )}
+          >
+            <MinimiseToggle
+              title={title}
+              minimised={isMinimised}
+              compact={compact}
+              onClick={() => props.toggleMinimised(id)}
+            />
+            {isRenaming ? (
+              <RenameField
+                title={title}
+                onDone={(typed) => {
+                  setRenaming(false);
+                  const name = typed?.trim();
+                  if (name && name !== title) props.editTrack(id, { title: name });
+                }}
               />
-              <span
-                className={classes(
-                  "truncate font-medium",
-                  isMinimised ? "text-2xs" : "text-xs",
-                  isHidden && "text-faint line-through",
-                )}
+            ) : (
+              <div
+                onDoubleClick={() => editable && setRenaming(true)}
+                className="flex h-full min-w-0 flex-1 items-center gap-1.5"
               >
-                {title}
-              </span>
-            </div>
-          </Tooltip>
-        )}
-        <TrackToggle
-          active={isLocked}
-          label={`${isLocked ? "Unlock" : "Lock"} ${title}`}
-          title={isLocked ? "Unlock track" : "Lock track"}
-          onClick={toggleLocked}
-        >
-          {isLocked ? <Lock /> : <LockOpen />}
-        </TrackToggle>
-        <TrackToggle
-          active={isHidden}
-          label={`${isHidden ? "Show" : "Hide"} ${title}`}
-          title={isHidden ? "Show track" : "Hide track"}
-          onClick={toggleHidden}
-        >
-          {isHidden ? <EyeOff /> : <Eye />}
-        </TrackToggle>
+                <Icon
+                  className={classes(
+                    "shrink-0 text-muted",
+                    isMinimised ? "size-3" : "size-3.5",
+                    isHidden && "opacity-50",
+                  )}
+                />
+                <span
+                  className={classes(
+                    "truncate font-medium",
+                    isMinimised ? "text-2xs" : "text-xs",
+                    isHidden && "text-faint line-through",
+                  )}
+                >
+                  {title}
+                </span>
+              </div>
+            )}
+            <TrackToggle
+              active={isLocked}
+              label={`${isLocked ? "Unlock" : "Lock"} ${title}`}
+              title={isLocked ? "Unlock track" : "Lock track"}
+              onClick={toggleLocked}
+            >
+              {isLocked ? <Lock /> : <LockOpen />}
+            </TrackToggle>
+            <TrackToggle
+              active={isHidden}
+              label={`${isHidden ? "Show" : "Hide"} ${title}`}
+              title={isHidden ? "Show track" : "Hide track"}
+              onClick={toggleHidden}
+            >
+              {isHidden ? <EyeOff /> : <Eye />}
+            </TrackToggle>
+          </div>
+        </Tooltip>
       </div>
     </ContextMenu>
   );

@@ -5,7 +5,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createDialogs } from "./index.ts";
 
-const dialogs = createDialogs({ app: { spawn: (program, args, options) => spawn(program, args, options!) } });
+const dialogs = createDialogs({
+  app: { name: "Ostrel", spawn: (program, args, options) => spawn(program, args, options!) },
+});
 let folder: string;
 
 beforeEach(() => {

@@ -1,49 +1,57 @@
 import { existsSync, statSync } from "node:fs";
 import { basename, delimiter, dirname, extname, join, resolve, sep } from "node:path";
 import { homedir } from "node:os";
+import { setTimeout as wait } from "node:timers/promises";
 import type { App, AppWindow, Dialogs, FileFilter, TestSeam } from "../../contract.ts";
 import type { AppPages } from "../app-pages.ts";
 import { runProgram } from "../program.ts";
+import { createCovers } from "./cover.ts";
 import { kdialog } from "./kdialog.ts";
 import { macos } from "./macos.ts";
 import type { DialogProgram, Run } from "./program.ts";
 import { windows } from "./windows.ts";
 import { zenity } from "./zenity.ts";
 
+/** How long a page may take to tell whether it is dark. */
+const SCHEME_MS = 1000;
+
 interface DialogsOptions {
-  app: Pick<App, "spawn">;
-  pages?: Pick<AppPages, "sessionOf">;
+  app: Pick<App, "spawn" | "name">;
+  pages?: AppPages;
+  /** A PNG file. */
+  icon?: string;
   tests?: TestSeam;
 }
 
 /** Every dialog is a program of the system's own, with its texts as plain arguments: no shell reads them. */
-export function createDialogs({ app, pages, tests }: DialogsOptions): Dialogs {
+export function createDialogs({ app, pages, icon, tests }: DialogsOptions): Dialogs {
   const answer = tests?.answerDialog;
+  const cover = pages && createCovers(pages);
 
   async function show<Answer>(
     parent: AppWindow | undefined,
     ask: (program: DialogProgram, run: Run) => Promise<Answer>,
   ): Promise<Answer> {
     const program = findProgram();
-    const above = parent && program === zenity ? await aboveActiveWindow() : [];
+    let shown: number | undefined;
+    using _covered = parent && cover?.(parent, () => bringForward(shown));
+    const look = program === zenity ? await zenityLook(parent, icon) : { args: [], env: {} };
     const run: Run = async (name, args, env) => {
-      const outcome = await runProgram(name, [...args, ...above], {
-        env,
-        start: (...it) => app.spawn(...it),
+      const outcome = await runProgram(name, [...args, ...look.args], {
+        env: { ...look.env, ...env },
+        start(file, all, options) {
+          // Under the app's name the desktop groups the dialog with the app's windows, and shows their icon for it.
+          const child = app.spawn(file, all, { ...options, ...(program === zenity && { argv0: app.name }) });
+          shown = child.pid;
+          return child;
+        },
       });
       if (!outcome) throw new Error(`Ostrel can't show a dialog: the program ${name} is missing.`);
       return outcome;
     };
-    const session = parent && pages?.sessionOf(parent);
-    // As with any dialog, the window behind it takes no clicks and no keys meanwhile.
-    const block = (ignore: boolean) =>
-      session?.send("Input.setIgnoreInputEvents", { ignore }).catch(() => {});
-    await block(true);
     try {
       return await ask(program, run);
     } finally {
-      await block(false);
-      // Until now the browser has also ignored that the window has the keyboard again.
       parent?.focus();
     }
   }
@@ -118,6 +126,24 @@ function findProgram(): DialogProgram {
   if (has("kdialog") && (onKde || !has("zenity"))) return kdialog;
   if (has("zenity")) return zenity;
   throw new Error("Ostrel can't show a dialog: install zenity or kdialog.");
+}
+
+/** What makes a dialog of zenity's look like one of the window's own. */
+async function zenityLook(parent: AppWindow | undefined, icon: string | undefined) {
+  const scheme = parent?.evaluate("getComputedStyle(document.documentElement).colorScheme").catch(() => "");
+  // A page that hangs doesn't hold up its dialog.
+  const isDark = (await Promise.race([scheme, wait(SCHEME_MS, "", { ref: false })])) === "dark";
+  return {
+    args: [...(parent ? await aboveActiveWindow() : []), ...(icon ? [`--window-icon=${icon}`] : [])],
+    env: (isDark ? { GTK_THEME: "Adwaita:dark" } : {}) as Record<string, string>,
+  };
+}
+
+/** Only X11 lets one program raise another's window. */
+function bringForward(pid: number | undefined): void {
+  if (!pid || !process.env.DISPLAY) return;
+  const itsWindow = ["search", "--all", "--onlyvisible", "--pid", String(pid), "--name", "."];
+  runProgram("xdotool", [...itsWindow, "windowactivate"]).catch(() => {});
 }
 
 /** The person has just acted in the window that asks, so it is the active one; the dialog stays above it. */

@@ -18,16 +18,22 @@ export interface PageItem {
 declare const deskMenu: (word: string) => void;
 
 /**
- * The menu within a page. Its text is sent there, so it may use nothing from outside itself. The page keeps the
- * keyboard all the time, as under any menu bar: a field stays active, and what is chosen acts on it.
+ * The menus within a page: the app's, below the page's button for it, and that of text fields. This function's text
+ * is sent there, so it may use nothing from outside itself. The page keeps the keyboard all the time, as under any
+ * menu: a field stays active, and what is chosen acts on it.
  */
-export function menuInPage(style: string): void {
+export function menuInPage(style: string, buttonAttribute: string): void {
   const mac = navigator.platform.startsWith("Mac");
+  const [APP_MENU, TEXT_MENU] = [0, 1];
+  /** The two menus. */
   let items: PageItem[] = [];
-  /** The chosen items from the bar down, by their index. All but the last are menus that are open. */
+  /** The open menu, then the chosen items from there down, by their index. All but the last are menus that are open. */
   let place: number[] = [];
+  /** What the open menu hangs from. */
+  let origin = new DOMRect();
   /** When Alt went down by itself. Held longer it belongs to something else, such as moving the window. */
   let altSince = -Infinity;
+  let isMouseDown = false;
   const TAP_MS = 500;
 
   // ── Keys ────────────────────────────────────────────────────────────────────────────────────────────
@@ -60,12 +66,12 @@ export function menuInPage(style: string): void {
 
   function onKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
-    if (!event.repeat)
-      altSince = key === "Alt" && !ctrlKey && !metaKey && !shiftKey ? event.timeStamp : -Infinity;
+    const isAltAlone = key === "Alt" && !ctrlKey && !metaKey && !shiftKey && !isMouseDown;
+    if (!event.repeat) altSince = isAltAlone ? event.timeStamp : -Infinity;
     if (event.isComposing || event.getModifierState("AltGraph")) return;
     if (key === "F10" && !ctrlKey && !metaKey && !shiftKey && !altKey) {
       take(event);
-      return show(place.length ? [] : [0]);
+      return toggleAppMenu();
     }
     const found = key === " " || key === "Escape" ? undefined : findByKey(event, items);
     if (found) {
@@ -82,7 +88,7 @@ export function menuInPage(style: string): void {
   function onKeyUp(event: KeyboardEvent): void {
     if (event.key === "Alt" && event.timeStamp - altSince < TAP_MS && !mac) {
       take(event);
-      show(place.length ? [] : [0]);
+      toggleAppMenu();
     } else if (place.length) take(event);
     altSince = -Infinity;
   }
@@ -97,8 +103,6 @@ export function menuInPage(style: string): void {
     else if (key === "ArrowRight" && place.length > 1 && chosen?.submenu)
       show([...place, step(place, 1, true)]);
     else if (key === "ArrowLeft" && place.length > 2) show(parent);
-    else if (key === "ArrowRight") show([(place[0]! + 1) % items.length]);
-    else if (key === "ArrowLeft") show([(place[0]! + items.length - 1) % items.length]);
     else if ((key === "Enter" || key === " ") && place.length > 1) choose(place);
     else if (key.length === 1) {
       const among = itemAt(parent)!.submenu!;
@@ -142,9 +146,35 @@ export function menuInPage(style: string): void {
   let host: HTMLElement | undefined;
   let waiting: PageItem[] | undefined;
 
+  const menuButton = () => document.querySelector(`[${buttonAttribute}]`);
+  const isOnButton = ({ target }: Event) =>
+    target instanceof Element && target.closest(`[${buttonAttribute}]`);
+
+  function toggleAppMenu(): void {
+    const { left, bottom } = menuButton()?.getBoundingClientRect() ?? new DOMRect();
+    origin = new DOMRect(left, bottom + 10); // clear of the header that the button stands in
+    show(place.length ? [] : [APP_MENU]);
+  }
+
+  function openTextMenu(event: MouseEvent): void {
+    const field = event.target as HTMLElement & { readOnly?: boolean };
+    const TYPED_IN =
+      "textarea, input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=file], [type=color])";
+    if (!items.length || !(field.isContentEditable || field.matches(TYPED_IN))) return;
+    take(event);
+    const isSelected = !!getSelection()?.toString();
+    const [cut, copy, paste] = items[TEXT_MENU]!.submenu!;
+    cut!.enabled = isSelected && !field.readOnly;
+    copy!.enabled = isSelected;
+    paste!.enabled = !field.readOnly;
+    origin = new DOMRect(event.clientX, event.clientY);
+    show([TEXT_MENU]);
+  }
+
   function show(path: number[]): void {
     if (path.length && !items.length) return;
     place = path;
+    menuButton()?.setAttribute("aria-expanded", String(path[0] === APP_MENU));
     if (!path.length) {
       host?.remove();
       host = undefined;
@@ -154,32 +184,21 @@ export function menuInPage(style: string): void {
     }
     host ??= openHost();
     const root = host.shadowRoot!;
-    const bar = make("div", "bar", { role: "menubar" });
-    bar.append(
-      ...items.map((item, index) => {
-        const entry = make("div", index === path[0] ? "chosen" : "", {
-          role: "menuitem",
-          "aria-haspopup": "menu",
-        });
-        entry.textContent = item.label;
-        entry.dataset.place = String(index);
-        return entry;
-      }),
-    );
     const spoken = make("div", "spoken", { "aria-live": "assertive" });
     spoken.textContent = itemAt(path)!.label;
-    root.querySelectorAll(".bar, .menu, .spoken").forEach((old) => old.remove());
-    root.append(bar, spoken);
-    let anchor: Element = bar.children[path[0]!]!;
+    root.querySelectorAll(".menu, .spoken").forEach((old) => old.remove());
+    root.append(spoken);
+    let anchor = origin;
     for (let depth = 1; depth <= path.length; depth++) {
       const menu = path.slice(0, depth);
       const opened = itemAt(menu)!.submenu;
       if (!opened) break;
       const panel = drawMenu(opened, menu, path[depth]);
       root.append(panel);
-      put(panel, anchor.getBoundingClientRect(), depth === 1);
-      anchor = panel.children[path[depth] ?? 0]!;
-      anchor?.scrollIntoView({ block: "nearest" });
+      put(panel, anchor, depth === 1);
+      const chosen = panel.children[path[depth] ?? 0];
+      chosen?.scrollIntoView({ block: "nearest" });
+      anchor = chosen?.getBoundingClientRect() ?? anchor;
     }
   }
 
@@ -212,15 +231,15 @@ export function menuInPage(style: string): void {
     return panel;
   }
 
-  /** Below its label in the bar, else beside its item; always within the window. */
+  /** Below the button or the pointer, else beside its item; always within the window. */
   function put(panel: HTMLElement, anchor: DOMRect, below: boolean): void {
     const { width, height } = panel.getBoundingClientRect();
     let left = below ? anchor.left : anchor.right;
     if (left + width > innerWidth - 8) left = below ? innerWidth - 8 - width : anchor.left - width;
-    const top = below ? anchor.bottom + 4 : Math.min(anchor.top - 6, innerHeight - 8 - height);
+    const top = Math.max(8, Math.min(below ? anchor.bottom + 4 : anchor.top - 6, innerHeight - 8 - height));
     panel.style.left = `${Math.max(8, left)}px`;
-    panel.style.top = `${Math.max(below ? top : 8, top)}px`;
-    panel.style.maxHeight = `${innerHeight - 8 - Math.max(8, top)}px`;
+    panel.style.top = `${top}px`;
+    panel.style.maxHeight = `${innerHeight - 8 - top}px`;
   }
 
   function make(tag: string, className: string, attributes: Record<string, string> = {}): HTMLElement {
@@ -252,12 +271,11 @@ export function menuInPage(style: string): void {
         act?.(placeOf(event), event);
       });
     for (const name of ["pointerdown", "pointerup", "mouseup", "mouseover", "contextmenu"]) hear(name);
-    hear("mousedown", (path, event) => {
-      const onMenu = event.composedPath().some((it) => it instanceof Element && it.matches(".bar, .menu"));
+    hear("mousedown", (_path, event) => {
+      const onMenu = event.composedPath().some((it) => it instanceof Element && it.matches(".menu"));
       if (!onMenu) show([]);
-      else if (path?.length === 1) show(path);
     });
-    hear("click", (path) => path && path.length > 1 && choose(path));
+    hear("click", (path) => path && choose(path));
     hear("pointermove", (path) => {
       if (!path || path.join() === place.slice(0, path.length).join()) return;
       if (itemAt(path)?.enabled) show(path);
@@ -274,7 +292,17 @@ export function menuInPage(style: string): void {
 
   window.addEventListener("keydown", onKeyDown, true);
   window.addEventListener("keyup", onKeyUp, true);
-  window.addEventListener("pointerdown", () => (altSince = -Infinity), true);
+  // Alt with a mouse button or the wheel changes what those do.
+  for (const name of ["pointerdown", "pointerup", "pointermove", "pointercancel", "wheel"] as const) {
+    const follow = (event: MouseEvent) => {
+      isMouseDown = event.buttons !== 0;
+      if (isMouseDown || name !== "pointermove") altSince = -Infinity;
+    };
+    window.addEventListener(name, follow, { capture: true, passive: true });
+  }
+  window.addEventListener("mousedown", (event) => isOnButton(event) && event.preventDefault(), true);
+  window.addEventListener("click", (event) => isOnButton(event) && toggleAppMenu(), true);
+  window.addEventListener("contextmenu", openTextMenu, true);
   window.addEventListener("blur", (event) => {
     altSince = -Infinity;
     if (event.target === window) show([]);

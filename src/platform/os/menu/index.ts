@@ -1,8 +1,9 @@
+import { MENU_BUTTON } from "../../../shared/app/menu-button.ts";
 import type { App, AppWindow, Menu, MenuItem, Windows } from "../../contract.ts";
 import type { AppPages } from "../app-pages.ts";
 import { menuInPage, type PageItem } from "./in-page.ts";
 import { readKey, showKey } from "./keys.ts";
-import { ROLE_MENUS, ROLES } from "./roles.ts";
+import { ROLE_MENUS, ROLES, TEXT_MENU } from "./roles.ts";
 import { STYLE } from "./style.ts";
 
 interface MenuOptions {
@@ -24,6 +25,7 @@ type PageWord = "ready" | { place: number[]; label: string; detail?: string };
 /** The app's menu, shown in each of its pages: the browser's windows have no bar for it. */
 export function createMenu({ app, windows, pages }: MenuOptions): Menu {
   const desk = { app, windows, sessionOf: pages.sessionOf.bind(pages) };
+  /** The app's menu, and that of text fields. */
   let entries: Entry[] = [];
   let sent = "[]";
 
@@ -42,7 +44,7 @@ export function createMenu({ app, windows, pages }: MenuOptions): Menu {
     );
   };
 
-  pages.addPageScript(`(${menuInPage})(${JSON.stringify(STYLE)});`);
+  pages.addPageScript(`(${menuInPage})(${JSON.stringify(STYLE)}, "${MENU_BUTTON}");`);
   pages.onPageMessage("deskMenu", (window, payload) => {
     const word: PageWord = JSON.parse(payload);
     if (word === "ready") return tell(window);
@@ -86,7 +88,10 @@ export function createMenu({ app, windows, pages }: MenuOptions): Menu {
 
   return {
     set(template) {
-      entries = resolve(template);
+      entries = resolve([
+        { label: "Menu", submenu: template },
+        { label: "Text", submenu: TEXT_MENU },
+      ]);
       const text = JSON.stringify(entries.map((entry) => entry.shown));
       if (text === sent) return;
       sent = text;
@@ -94,9 +99,9 @@ export function createMenu({ app, windows, pages }: MenuOptions): Menu {
     },
 
     choose(labels) {
-      let at: Entry | undefined;
+      let at = entries[0];
       for (const label of labels) {
-        const choices = at ? at.submenu : entries;
+        const choices = at?.submenu ?? [];
         at = choices.find((entry) => entry.shown.label === label && !entry.shown.separator);
         if (!at?.shown.enabled) {
           const there = choices.map((entry) => entry.shown.label).filter(Boolean);

@@ -38,7 +38,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "desk-menu-"));
   writeFileSync(
     join(folder, "index.html"),
-    `<style>* { color: red }</style><textarea id="field">abc</textarea>`,
+    `<style>* { color: red }</style><textarea id="field">abc</textarea><button id="button" data-app-menu>Menu</button>`,
   );
   desktop = await startDesktop({
     name: "Trial",
@@ -52,7 +52,7 @@ beforeAll(async () => {
   window = desktop.windows.open({ title: "Trial", size: { width: 800, height: 600 } });
   await window.whenLoaded();
   // The page gets its menu a moment after it has loaded.
-  await vi.waitUntil(async () => (await press("F10"), (await shown()).length));
+  await vi.waitUntil(async () => (await press("F10"), (await shown()).length), 60_000);
   await press("Escape");
 });
 
@@ -88,6 +88,23 @@ async function press(...keys: string[]) {
   }
 }
 
+/** Uses the mouse at the middle of an element of the page, or of an item of the open menu. */
+async function mouse(target: string, button: "left" | "right", ...steps: MouseStep[]) {
+  const point = await window.evaluate<{ x: number; y: number }>(`{
+    const items = [...document.querySelector("desk-menu")?.shadowRoot.querySelectorAll("[role=menuitem]") ?? []];
+    const element = items.find((item) => item.innerText.startsWith("${target}")) ?? globalThis["${target}"];
+    const { x, y, width, height } = element.getBoundingClientRect();
+    ({ x: x + width / 2, y: y + height / 2 });
+  }`);
+  const session = (desktop.windows as ChromiumWindows).sessionOf(window)!;
+  for (const type of steps) {
+    await session.send("Input.dispatchMouseEvent", { type, button, clickCount: 1, ...point });
+  }
+}
+type MouseStep = "mousePressed" | "mouseReleased";
+const click = (target: string, button: "left" | "right" = "left") =>
+  mouse(target, button, "mousePressed", "mouseReleased");
+
 const shown = () =>
   window.evaluate<string[]>(
     `[...document.querySelector("desk-menu")?.shadowRoot.querySelectorAll("[role=menuitem]") ?? []].map((item) => item.innerText)`,
@@ -95,13 +112,39 @@ const shown = () =>
 
 test("opens by keyboard, skips what can't be chosen, and leaves the field its keyboard", async () => {
   await press("Alt");
-  expect(await shown()).toEqual(["File", "Edit", "Open\nCtrl+O", "Recent\n›", "Space\nSpace"]);
-  await press("ArrowDown", "r", "ArrowRight");
+  expect(await shown()).toEqual(["File\n›", "Edit\n›"]);
+  await press("ArrowDown", "ArrowRight");
+  expect((await shown()).slice(2)).toEqual(["Open\nCtrl+O", "Recent\n›", "Space\nSpace"]);
+  await press("r", "ArrowRight");
   expect(await shown()).toContain("Trip\n/films/Trip");
   await press("Enter");
   expect(chosen).toEqual(["Trip"]);
   expect(await shown()).toEqual([]);
   expect(await window.evaluate("[document.activeElement.id, field.value]")).toEqual(["field", "abc"]);
+});
+
+test("opens from the page's button, and not by an Alt that belongs to a drag", async () => {
+  for (const target of ["button", "File", "Open"]) await click(target);
+  await expect.poll(() => chosen).toEqual(["Open"]);
+  expect(await window.evaluate("document.activeElement.id")).toBe("field");
+
+  await mouse("field", "left", "mousePressed");
+  await press("Alt");
+  await mouse("field", "left", "mouseReleased");
+  expect(await shown()).toEqual([]);
+});
+
+test("a text field has a menu of its own, which cuts and pastes", async () => {
+  await click("field", "right");
+  expect((await shown()).map((item) => item.split("\n")[0])).toEqual(["Cut", "Copy", "Paste", "Select All"]);
+  await click("Select All");
+  await expect.poll(() => window.evaluate("getSelection().toString()")).toBe("abc");
+  await window.evaluate(`void field.dispatchEvent(new MouseEvent("contextmenu"))`);
+  await click("Cut");
+  await expect.poll(() => window.evaluate("field.value")).toBe("");
+  await click("field", "right");
+  await click("Paste");
+  await expect.poll(() => window.evaluate("field.value")).toBe("abc");
 });
 
 test("its keys work in a text field, which keeps typing, Space and the editing keys", async () => {

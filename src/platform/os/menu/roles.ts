@@ -29,7 +29,7 @@ export const ROLES: Partial<Record<MenuRole, Role>> = {
   pasteAsPlainText: edit("Paste and Match Style", "Mod+Shift+V", "pasteAndMatchStyle"),
   delete: edit("Delete", "Delete", "delete"),
   selectAll: edit("Select All", "Mod+A", "selectAll"),
-  reload: { label: "Reload", keys: ["Mod+R", "F5"], act: (window) => window.reload() },
+  reload: { label: "Reload", keys: ["Mod+R"], act: (window) => window.reload() },
   toggleDevTools: browser("Toggle Developer Tools", [mac ? "Alt+Mod+I" : "Mod+Shift+I"]),
   actualSize: browser("Actual Size", ["Mod+0"]),
   zoomIn: browser("Zoom In", ["Mod+Plus", "Mod+=", "Mod+Shift+Plus"]),
@@ -55,6 +55,9 @@ export const ROLES: Partial<Record<MenuRole, Role>> = {
 
 const role = (name: MenuRole): MenuItem => ({ role: name });
 const separator: MenuItem = { separator: true };
+
+/** What a right-click in a text field offers. */
+export const TEXT_MENU = [role("cut"), role("copy"), role("paste"), separator, role("selectAll")];
 
 export const ROLE_MENUS: Partial<Record<MenuRole, { label: string; submenu: MenuItem[] }>> = {
   editMenu: {

@@ -7,18 +7,14 @@ export const STYLE = `
 }
 :host(.dark) {
   color-scheme: dark;
-  --surface: #241a20; --text: #f5eef2; --quiet: #a8979f; --line: #40323a; --chosen: #3b2c34; --shadow: #000a;
+  --surface: #26131f; --text: #f5eef2; --quiet: #a8979f; --line: #40323a; --chosen: #3b2c34; --shadow: #000a;
 }
 :host(:not(:popover-open)) { display: none; }
 * { box-sizing: border-box; }
-.bar, .menu {
-  position: fixed; color: var(--text); background: var(--surface); cursor: default; user-select: none;
-  font: 13px/18px system-ui, "Segoe UI", Ubuntu, Cantarell, "Noto Sans", sans-serif;
-}
-.bar { inset: 0 0 auto; height: 34px; display: flex; gap: 2px; padding: 4px 8px; border-bottom: 1px solid var(--line); }
-.bar > div { padding: 4px 10px; border-radius: 6px; white-space: nowrap; }
 .menu {
-  min-width: 200px; max-width: min(440px, 100vw - 16px); overflow: hidden auto; padding: 5px;
+  position: fixed; color: var(--text); background: var(--surface); cursor: default; user-select: none;
+  font: 13px/18px Inter, system-ui, "Segoe UI", Ubuntu, Cantarell, "Noto Sans", sans-serif;
+  min-width: 160px; max-width: min(440px, 100vw - 16px); overflow: hidden auto; padding: 5px;
   border: 1px solid var(--line); border-radius: 9px; box-shadow: 0 10px 30px var(--shadow);
 }
 .item { display: flex; align-items: center; gap: 28px; padding: 5px 10px; border-radius: 5px; }
