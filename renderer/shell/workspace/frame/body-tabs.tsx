@@ -24,8 +24,8 @@ const SUPPORT = [
 ] as const;
 
 /** In a strip narrower than these, the supporting tabs show only their icons, and other stages only their numbers. */
-const ALL_NAMES_PX = 880;
-const STAGE_NAMES_PX = 690;
+const ALL_NAMES_PX = 820;
+const STAGE_NAMES_PX = 640;
 
 /** The stages of a video in their order, then what supports them; below, the view of the chosen tab. */
 export function BodyTabs() {
