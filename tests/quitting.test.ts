@@ -34,7 +34,7 @@ test("closing the last window saves its last edits, finishes the export, and end
   await using app = await startOstrel({ pages: PLAIN_PAGE });
   const { page, file } = await startExport(app);
   await page.evaluate(() =>
-    addEventListener("pagehide", () => void window.api.files.write("notes.txt", "closed")),
+    addEventListener("beforeunload", () => void window.api.files.write("notes.txt", "closed")),
   );
   await page.close({ runBeforeUnload: true });
   await app.ended();

@@ -169,7 +169,7 @@ describe.each([
     const window = await openWindow(desktop);
     await window.evaluate(`
       addEventListener("beforeunload", (event) => event.preventDefault());
-      addEventListener("pagehide", () => api.request("last", []));
+      addEventListener("beforeunload", () => api.request("last", []));
       void api.request("first", []);`);
     await window.close();
     expect(carriedOut).toEqual(["first", "last"]);

@@ -48,14 +48,13 @@ export class StudioScreen {
         if (update.manifest) editor.diskChanged(update.manifest);
       }),
       api.workspace.onOpened((now) => now?.manifest.id !== this.#workspaceId && editor.abandon()),
-      onSaveNow(() => {
+      onSaveNow((isLeaving) => {
         const saving = this.save();
+        if (isLeaving) editor.sendRest();
         editor.hold(LEAVING_MS);
         return saving;
       }),
     ];
-    const sendRest = () => editor.sendRest();
-    addEventListener("pagehide", sendRest);
     // An update may have come before anybody listened.
     const { manifest } = session.state.snapshot!;
     if (manifest) editor.diskChanged(manifest);
@@ -63,7 +62,6 @@ export class StudioScreen {
     this.layout.load().catch(() => {});
     return () => {
       for (const stop of stops) stop();
-      removeEventListener("pagehide", sendRest);
       leaveEditor();
     };
   }

@@ -8,10 +8,10 @@ import { WindowFrame } from "./window-frame.ts";
 
 type WindowEvent = Parameters<AppWindow["on"]>[0];
 
-/** A page that doesn't answer for so long when it is to close hangs. */
-const PAGE_ANSWER_MS = 1000;
-/** How long it may then take to say goodbye. */
-const PAGE_CLOSE_MS = 1000;
+/** A page that doesn't answer for so long when it is to close hangs. One on a busy computer takes seconds. */
+const PAGE_ANSWER_MS = 4000;
+/** How long it may then take to hand over its last edits. */
+const PAGE_CLOSE_MS = 6000;
 /** How long the last requests of a page that has gone may still take. */
 const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */

@@ -16,7 +16,7 @@ import { applyPermissions } from "./permissions.ts";
 import { ChromiumWindow, type WindowHost } from "./window.ts";
 
 /** After this long the browser ends with whatever is still open. */
-const CLOSE_ALL_MS = 2500;
+const CLOSE_ALL_MS = 7000;
 
 export interface ChromiumWindowsOptions extends Omit<BrowserOptions, "resolverRules"> {
   transport: Pick<Transport, "link" | "pageOrigin" | "resolverRules">;

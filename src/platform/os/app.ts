@@ -12,7 +12,7 @@ import { SingleInstance, type Start } from "./single-instance.ts";
 
 /** How long the quit handlers may take together, and after them the windows. */
 const QUIT_HANDLERS_MS = 5000;
-const CLOSE_WINDOWS_MS = 5000;
+const CLOSE_WINDOWS_MS = 10_000;
 
 /** Disposing ends everything that `quit` ends, but leaves the process running. */
 export class DeskApp implements App, AsyncDisposable {

@@ -12,8 +12,10 @@ export interface PageBridgeConfig {
 }
 
 const RECONNECT_MS = 100;
-/** The browser gives a page that closes half a second, after which it drops everything. */
-const LEAVING_MS = 400;
+/** At "beforeunload" the browser waits for the page, so the page can wait for a slow process. */
+const BEFORE_UNLOAD_MS = 5000;
+/** From "pagehide" on, the browser gives a page that closes half a second, after which it drops everything. */
+const PAGE_HIDE_MS = 400;
 /** Requests up to this size outlive their page by themselves. */
 const KEEPALIVE_BYTES = 60_000;
 
@@ -26,6 +28,8 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const files = new Map<number, object>();
   let leaving = false;
+  /** How long a request waits for the process to have it: only while the page is about to go, or going. */
+  let handOverMs = 0;
   let lastFile = 0;
   let handedOver = 0;
 
@@ -64,7 +68,7 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
     const answer = Promise.withResolvers<unknown>();
     try {
       waiting.set(messages.send(...content), answer);
-      if (leaving) handOver();
+      if (handOverMs > 0) handOver();
     } catch (error) {
       answer.reject(error);
     }
@@ -84,16 +88,26 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
       body,
       keepalive: body.length <= KEEPALIVE_BYTES,
     }).catch(() => {});
-    const latest = performance.now() + LEAVING_MS;
+    const latest = performance.now() + handOverMs;
     while (!document.cookie.includes(received)) if (performance.now() > latest) return;
     messages.confirm();
   }
 
-  // Before the page's own listeners, whose requests then find `leaving` set.
+  // Both run before the page's own listeners, whose requests are then handed over too.
+  addEventListener(
+    "beforeunload",
+    () => {
+      handOverMs = BEFORE_UNLOAD_MS;
+      setTimeout(() => leaving || (handOverMs = 0));
+      handOver();
+    },
+    { capture: true },
+  );
   addEventListener(
     "pagehide",
     () => {
       leaving = true;
+      handOverMs = PAGE_HIDE_MS;
       handOver();
     },
     { capture: true },

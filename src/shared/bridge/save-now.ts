@@ -10,18 +10,20 @@ export const SAVE_NOW = `(() => {
   return Promise.allSettled(saves).then(() => saves.length);
 })()`;
 
-/** In a page: `save` is called when waiting edits must be sent at once, and answers once they are saved. */
-export function onSaveNow(save: () => Promise<unknown> | undefined): () => void {
-  const listener = (event: Event) => {
-    const saving = save();
+/**
+ * In a page: `save` is called when waiting edits must be sent at once, and answers once they are saved. With
+ * `isLeaving` the page is about to go and hears no more answers: only what is sent before any waiting arrives.
+ */
+export function onSaveNow(save: (isLeaving: boolean) => Promise<unknown> | undefined): () => void {
+  const subscription = new AbortController();
+  const { signal } = subscription;
+  const whenAsked = (event: Event) => {
+    const saving = save(false);
     if (saving) (event as CustomEvent<Promise<unknown>[]>).detail.push(saving);
   };
-  // Whoever closes the window leaves no time for asking, but what the page sends in this moment still arrives.
-  const leave = () => void save();
-  addEventListener(SAVE_NOW_EVENT, listener);
-  addEventListener("pagehide", leave);
-  return () => {
-    removeEventListener(SAVE_NOW_EVENT, listener);
-    removeEventListener("pagehide", leave);
-  };
+  addEventListener(SAVE_NOW_EVENT, whenAsked, { signal });
+  // What is sent at "beforeunload" arrives however slow the computer is. "pagehide" has only half a second, and is
+  // for a page that the browser ends without asking.
+  for (const name of ["beforeunload", "pagehide"]) addEventListener(name, () => void save(true), { signal });
+  return () => subscription.abort();
 }

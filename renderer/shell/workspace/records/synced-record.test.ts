@@ -22,10 +22,10 @@ class FakeFile implements RecordFile<List> {
     await this.#pass();
     return found;
   }
-  async write(list: List, base: List) {
+  async write(list: List, base?: List) {
     await this.#pass();
     if (this.failure) throw new Error(this.failure);
-    const written = stableJson(base) === stableJson(this.content);
+    const written = !base || stableJson(base) === stableJson(this.content);
     if (written) {
       this.writes.push(list);
       this.change(this.normal(list));
@@ -191,4 +191,16 @@ test("at rest the screen shows the file, and nobody's change is lost, in whateve
     expect(shown(file), `seed ${seed}`).toEqual(file.content);
     expect(file.content.items.toSorted(), `seed ${seed}`).toEqual(expected.toSorted());
   }
+});
+
+test("a page that goes sends what was typed during a running save", async () => {
+  const file = await openFile();
+  file.delays = [1, 60_000]; // its answer comes too late
+  file.record.edit(add("b"));
+  await pass(510);
+  file.record.sendRest();
+  file.record.edit(add("c"));
+  file.record.sendRest();
+  await pass(1);
+  expect(file.writes).toEqual([{ items: ["a", "b"] }, { items: ["a", "b", "c"] }]);
 });

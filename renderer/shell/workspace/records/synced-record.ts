@@ -11,8 +11,8 @@ export interface RecordFile<Value extends object> {
   /** In the workspace; a change of this path makes the record look again. */
   path: string;
   read(): Promise<Value>;
-  /** Writes only if the file still holds `base`. */
-  write(value: Value, base: Value): Promise<SaveResult<Value>>;
+  /** Writes only if the file still holds `base`, where one is named. */
+  write(value: Value, base?: Value): Promise<SaveResult<Value>>;
   /** Makes a record that screens can rely on of whatever another program has stored. */
   repair?(stored: Value): Value;
   /** How long nobody must have edited before it is saved, in milliseconds. */
@@ -58,6 +58,8 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   #edits: Edit<Value>[] = [];
   readonly #reads = new LatestRequest();
   #saving: Promise<void> | undefined;
+  /** The working copy as it was last sent to be written. */
+  #sent: Value | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #heldUntil = 0;
   #isAbandoned = false;
@@ -139,6 +141,16 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     await this.flush().catch(() => {});
   }
 
+  /**
+   * The page goes away in this moment: sends the edits that would wait for the running save. What that save leaves in
+   * the file isn't known yet, so they go without a base.
+   */
+  sendRest(): void {
+    if (!this.#saving || this.#isAbandoned || this.state.value === this.#sent) return;
+    this.#sent = this.state.value;
+    this.file.write(this.#completed() ?? this.#sent!).catch(() => {});
+  }
+
   /** The file may soon be out of reach: whatever is edited from now on waits so long before it is saved. */
   hold(milliseconds: number): void {
     this.#heldUntil = Date.now() + milliseconds;
@@ -183,6 +195,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
       if (text === this.#known) return void this.#edits.splice(0, count);
 
       this.#reads.start();
+      this.#sent = value;
       const { written, stored } = await this.file.write(value, this.#stored!);
       if (written) {
         this.#edits.splice(0, count);
