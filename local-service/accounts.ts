@@ -7,6 +7,8 @@ interface Kept {
   keys: Record<string, string>;
   /** The terms that each address has accepted. */
   terms: Record<string, string>;
+  /** The library voices that each address has added. */
+  voices: Record<string, string[]>;
 }
 
 /** Who may use the service. With a file, sign-ins outlive the service, as those of the app do. */
@@ -20,7 +22,7 @@ export class Accounts {
 
   constructor(file?: string) {
     this.file = file;
-    this.kept = file ? read(file) : { keys: {}, terms: {} };
+    this.kept = file ? read(file) : { keys: {}, terms: {}, voices: {} };
   }
 
   /** A new one-time code; an earlier one no longer counts. */
@@ -72,6 +74,15 @@ export class Accounts {
     return this.kept.terms[email] !== this.termsVersion;
   }
 
+  addVoice(email: string, voiceId: string): void {
+    (this.kept.voices[email] ??= []).push(voiceId);
+    this.save();
+  }
+
+  hasVoice(email: string, voiceId: string): boolean {
+    return this.kept.voices[email]?.includes(voiceId) ?? false;
+  }
+
   /** A word that opens the web pages as this person, once. */
   openSession(email: string): string {
     const word = randomUUID();
@@ -96,9 +107,9 @@ const hash = (key: string): string => createHash("sha256").update(key).digest("h
 
 function read(file: string): Kept {
   try {
-    const { keys, terms } = JSON.parse(readFileSync(file, "utf8"));
-    return { keys: keys ?? {}, terms: terms ?? {} };
+    const { keys, terms, voices } = JSON.parse(readFileSync(file, "utf8"));
+    return { keys: keys ?? {}, terms: terms ?? {}, voices: voices ?? {} };
   } catch {
-    return { keys: {}, terms: {} };
+    return { keys: {}, terms: {}, voices: {} };
   }
 }

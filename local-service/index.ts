@@ -8,13 +8,15 @@ import { pages } from "./pages.ts";
 import { findRoute, type Routes, type SignedInVisit, type Visit } from "./routes.ts";
 import { serve, type Answer, type Server } from "./server.ts";
 import { account, signIn } from "./sign-in.ts";
+import { speech } from "./speech/index.ts";
 import { publish, updates, type PublishedUpdate } from "./updates.ts";
+import { storage, uploads } from "./uploads.ts";
 
 export { cut, failure, pause, silence, unfinished, type ScriptedAnswer } from "./answers.ts";
 
 /** Paths that anybody may ask for. All others want a key, also those that don't exist. */
-const OPEN: Routes = { ...pages, ...signIn, ...updates };
-const SIGNED_IN: Routes<SignedInVisit> = { ...account, ...gateway };
+const OPEN: Routes = { ...pages, ...signIn, ...storage, ...updates };
+const SIGNED_IN: Routes<SignedInVisit> = { ...account, ...gateway, ...speech, ...uploads };
 
 const MOST_LOGGED = 200;
 
@@ -37,6 +39,7 @@ export class LocalService implements AsyncDisposable {
   /** The latest requests, oldest first. */
   readonly requests: LoggedRequest[] = [];
   readonly downloads: Visit["downloads"] = new Map();
+  readonly stored: Visit["stored"] = new Map();
   private readonly scripts: Record<string, ScriptedAnswer[]> = {};
   private server: Server | undefined;
 
@@ -82,6 +85,7 @@ export class LocalService implements AsyncDisposable {
       url: new URL(request.url),
       accounts: this.accounts,
       downloads: this.downloads,
+      stored: this.stored,
     };
     const open = findRoute(OPEN, request);
     if (open) return open(visit);

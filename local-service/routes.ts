@@ -7,6 +7,8 @@ export interface Visit {
   accounts: Accounts;
   /** Files below /downloads, by name. */
   downloads: Map<string, Uint8Array | string>;
+  /** Hosted storage, by name; null while an upload is expected. */
+  stored: Map<string, Blob | null>;
 }
 
 export interface SignedInVisit extends Visit {

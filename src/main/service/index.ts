@@ -25,9 +25,10 @@ export type { ServiceDesktop } from "./desktop.ts";
 export { gatewayFailure, gatewayProvider, type GatewayFailure, type GatewayProvider } from "./gateway.ts";
 export { parseAccountIssue } from "./issues.ts";
 export { focusApp, registerDeepLinks } from "./links.ts";
-export { call, serviceFetch } from "./requests.ts";
+export { call, serviceFetch, UNEXPECTED_RESPONSE, unreachable } from "./requests.ts";
 export { sendCode, signOut, verifyCode } from "./sign-in.ts";
 export { acceptTerms, reportTerms } from "./terms.ts";
+export { putFile, requestUploadPlan, type UploadPlan } from "./uploads.ts";
 export { openPublicPage, openWebPage } from "./web-pages.ts";
 
 /**

@@ -80,7 +80,7 @@ export async function call(pathname: string, options: CallOptions = {}): Promise
 export const UNEXPECTED_RESPONSE = "Ostrel sent an unexpected response. Check the service URL in Settings.";
 
 /** A caller's own cancel stays what it is; a time limit means that the service can't be reached. */
-function unreachable(error: unknown, signal?: AbortSignal | null): unknown {
+export function unreachable(error: unknown, signal?: AbortSignal | null): unknown {
   const isCancelled = signal?.aborted && (signal.reason as Error | undefined)?.name !== "TimeoutError";
   if (isCancelled) return error;
   const message = `Can't reach Ostrel at ${serviceUrl()}. Check your connection and try again.`;

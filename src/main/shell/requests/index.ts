@@ -11,6 +11,7 @@ import { reviewRequests } from "./reviews.ts";
 import { studioRequests } from "./studio.ts";
 import { updateRequests } from "./updates.ts";
 import { videoRequests } from "./videos.ts";
+import { voiceRequests } from "./voice.ts";
 import { workflowRequests } from "./workflow.ts";
 import { workspaceRequests } from "./workspace.ts";
 
@@ -21,6 +22,7 @@ export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> =>
   ...accountRequests,
   ...workspaceRequests(shell),
   ...videoRequests(shell),
+  ...voiceRequests(shell),
   ...workflowRequests(shell),
   ...planRequests(shell),
   ...reviewRequests(shell),

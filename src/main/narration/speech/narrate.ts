@@ -1,0 +1,97 @@
+import fs from "node:fs";
+import path from "node:path";
+import { alignmentPathFor, wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
+import { speakerMode, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
+import {
+  isFolderName,
+  MEDIA_FOLDERS,
+  resolveInside,
+  writeFile,
+  writeJson,
+  type Workspace,
+} from "../../workspace/index.ts";
+import { MP3, requireAudio, speechJson, type Sparse } from "./client.ts";
+
+export const DEFAULT_MODEL = "eleven_multilingual_v2";
+
+type Alignment = Sparse<{
+  characters: string[];
+  character_start_times_seconds: number[];
+  character_end_times_seconds: number[];
+}>;
+
+/** Has a section spoken by its speaker's voice, in place of its earlier narration. Returns the saved script. */
+export async function narrateSection(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
+  const { section, voiceId } = voicedSection(workspace.getScript(slug), sectionId);
+  const { bytes, alignment } = await textToSpeech(voiceId, section.text);
+
+  // A take that was committed meanwhile has the same file name, so check again. Nothing waits from here on.
+  const script = workspace.getScript(slug);
+  const current = voicedSection(script, sectionId).section;
+  const audio = `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`;
+  const sidecar = alignmentPathFor({ audio });
+  const file = resolveInside(workspace.root, audio);
+  fs.mkdirSync(path.dirname(file), { recursive: true });
+  writeFile(file, bytes);
+  writeJson(resolveInside(workspace.root, sidecar), alignment);
+
+  const words = wordsFromAlignment(alignment);
+  const narrated: ScriptSection = {
+    ...current,
+    audio,
+    durationSeconds: alignment?.characterEndTimesSeconds.at(-1),
+    alignment: alignment ? sidecar : undefined,
+    transcript: words.length > 0 ? words : undefined,
+  };
+  workspace.saveScript(slug, {
+    ...script,
+    sections: script.sections.map((one) => (one === current ? narrated : one)),
+  });
+  return workspace.getScript(slug);
+}
+
+function voicedSection(script: Script, sectionId: string): { section: ScriptSection; voiceId: string } {
+  const section = script.sections.find(({ id }) => id === sectionId);
+  if (!section) throw new Error(`Section not found: ${sectionId}`);
+  if (!isFolderName(sectionId))
+    throw new Error(`The section id "${sectionId}" can't be part of a file name.`);
+  const speaker = script.speakers?.find(({ id }) => id === section.speakerId);
+  if (!speaker) throw new Error("Choose a speaker for this section first.");
+  const mode = speakerMode(speaker);
+  if (mode === "manual")
+    throw new Error(`${speaker.name} is a manual speaker. Record this section yourself.`);
+  if (section.recording || mode === "transcription") {
+    throw new Error(
+      "This section comes from your recording. Switch its speaker to a voice first to generate narration.",
+    );
+  }
+  if (!speaker.voiceId) throw new Error(`Choose a voice for ${speaker.name} first.`);
+  return { section, voiceId: speaker.voiceId };
+}
+
+async function textToSpeech(
+  voiceId: string,
+  text: string,
+): Promise<{ bytes: Buffer; alignment: AlignmentSidecar | null }> {
+  const answer = await speechJson<{
+    audio_base64: string;
+    alignment: Alignment;
+    normalized_alignment: Alignment;
+  }>(`/v1/text-to-speech/${encodeURIComponent(voiceId)}/with-timestamps`, {
+    query: MP3,
+    json: { text, model_id: DEFAULT_MODEL },
+  });
+  const timed = answer.normalized_alignment?.characters?.length
+    ? answer.normalized_alignment
+    : answer.alignment;
+  return {
+    bytes: requireAudio(Buffer.from(answer.audio_base64 ?? "", "base64")),
+    alignment: timed
+      ? {
+          characters: timed.characters ?? [],
+          characterStartTimesSeconds: timed.character_start_times_seconds ?? [],
+          characterEndTimesSeconds: timed.character_end_times_seconds ?? [],
+        }
+      : null,
+  };
+}

@@ -1,0 +1,190 @@
+import fs from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { cut, failure, type ScriptedAnswer } from "../../../../local-service/index.ts";
+import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
+import type { ScriptSection, Speaker } from "../../../shared/workspace/script.ts";
+import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
+import { signOut } from "../../service/index.ts";
+import { signedIn } from "../../service/testing/signed-in.ts";
+import {
+  browseVoices,
+  composeMusic,
+  generateSoundEffect,
+  listVoices,
+  lookupVoice,
+  narrateSection,
+  prepareVoice,
+  transcribeRecording,
+} from "./index.ts";
+
+const PROXY = "/api/v1/elevenlabs";
+const SPEAK = `POST ${PROXY}/v1/text-to-speech/*`;
+const AUDIO = "assets/audio/demo-s1.mp3";
+const json =
+  (body: unknown, status = 200): ScriptedAnswer =>
+  () =>
+    Response.json(body, { status });
+
+async function withScript() {
+  const setting = await signedIn();
+  const { workspace, slug } = setting;
+  const write = (speaker: Partial<Speaker> = {}, section: Partial<ScriptSection> = {}) =>
+    workspace.saveScript(slug, {
+      title: "Harbour",
+      speakers: [{ id: "ada", name: "Ada", voiceId: DEFAULT_ELEVENLABS_VOICE.voiceId, ...speaker }],
+      sections: [{ id: "s1", speakerId: "ada", text: "[warm] Boats leave. Welcome", ...section }],
+    });
+  write();
+  return {
+    ...setting,
+    write,
+    narrate: (id = "s1") => narrateSection(workspace, slug, id),
+    file: (rel: string) => path.join(workspace.root, rel),
+  };
+}
+
+test("voices are searched, paged and added to the account", async () => {
+  const { service } = await signedIn();
+  const query = () => Object.fromEntries(new URL(service.requests.at(-1)!.path, service.url).searchParams);
+
+  const first = await browseVoices({ scope: "mine", search: "  ", pageSize: 3, sort: "trending" });
+  expect(query()).toEqual({
+    page_size: "3",
+    include_total_count: "true",
+    sort: "created_at_unix",
+    sort_direction: "desc",
+  });
+  expect(first).toMatchObject({ hasMore: true, totalCount: 4 });
+  const rest = await browseVoices({ scope: "mine", nextPageToken: first.nextPageToken });
+  expect(rest).toMatchObject({
+    hasMore: false,
+    voices: [{ ...DEFAULT_ELEVENLABS_VOICE, useCase: "narrative_story" }],
+  });
+  await browseVoices({ scope: "mine", category: "high_quality" });
+  expect([query().high_quality, query().category]).toEqual(["true", undefined]);
+
+  const [isla] = (await browseVoices({ search: " scottish ", category: "professional" })).voices;
+  expect(query()).toEqual({ page_size: "30", page: "0", search: "scottish", category: "professional" });
+  expect(isla).toMatchObject({ name: "Isla", isAddedByUser: false, labels: { gender: "female" } });
+  expect(isla!.previewUrl).toMatch(/^data:audio\/wav/);
+  expect(await lookupVoice(isla!)).toBeNull();
+  // The second time the service refuses, because it is there already.
+  for (const _ of [1, 2]) expect(await prepareVoice(isla!)).toEqual({ voiceId: isla!.voiceId, name: "Isla" });
+  expect(await lookupVoice(isla!)).toMatchObject({ name: "Isla" });
+
+  service.script(
+    `GET ${PROXY}/v2/voices`,
+    json({ voices: [{ voice_id: "v", name: null, category: null, labels: { "use case": "news" } }] }),
+  );
+  expect(await listVoices()).toStrictEqual([
+    { voiceId: "v", name: "v", useCase: "news", labels: { "use case": "news" } },
+  ]);
+});
+
+test("every failure is one sentence, and no request is repeated", async () => {
+  const { service } = await signedIn();
+  const detail = (status: string, message: string) => json({ detail: { status, message } }, 401);
+  const cases: [ScriptedAnswer, string | RegExp][] = [
+    [failure(402, { message: "Out of credit." }), /^Out of credit\.$/],
+    [
+      detail("x", "The key is Missing the permission music_generation to do it"),
+      "Ostrel can't generate music right now.",
+    ],
+    [detail("missing_permissions", "No."), "Ostrel can't do that right now."],
+    [detail("bad_prompt", "Try another prompt."), /^Try another prompt\.$/],
+    [() => new Response("<html>", { status: 502 }), "The speech service returned an error (502). Try again."],
+    [() => new Response(""), "The speech service returned no audio. Try again."],
+    [cut, "Can't reach Ostrel at"],
+  ];
+  for (const [answer, message] of cases) {
+    service.script(`POST ${PROXY}/v1/music`, answer);
+    await expect(composeMusic({ prompt: "Calm", lengthSeconds: 900 })).rejects.toThrow(message);
+  }
+  expect(service.requests.map((request) => request.json.music_length_ms)).toEqual(cases.map(() => 300_000));
+  await generateSoundEffect({ text: "Click", durationSeconds: 0.2 });
+  expect(service.requests.at(-1)!.json).toEqual({ text: "Click", duration_seconds: 0.5 });
+  await signOut();
+  await expect(listVoices()).rejects.toThrow("Sign in to Ostrel to use AI features.");
+});
+
+test("a section is spoken with its words' times, and its narration becomes a script again", async () => {
+  const { service, workspace, slug, narrate, write, file } = await withScript();
+  const [section] = (await narrate()).sections;
+  expect(section).toMatchObject({ audio: AUDIO, alignment: "assets/audio/demo-s1.alignment.json" });
+  const words = section!.transcript!;
+  expect(words.map(({ text }) => text)).toEqual(["Boats", "leave.", "Welcome"]);
+  expect(await probeDurationSeconds(file(AUDIO))).toBeCloseTo(section!.durationSeconds!, 0);
+
+  write({ kind: "manual" });
+  const script = await transcribeRecording({ workspace, slug, file: AUDIO });
+  expect(script).toMatchObject({
+    title: "Harbour",
+    speakers: [{ id: "presenter", name: "Ada", kind: "transcription" }],
+    sections: [{ id: "rec01" }, { id: "rec02" }],
+    recording: { path: AUDIO, kind: "audio" },
+  });
+  expect(Math.abs(script.sections[1]!.recording!.start - words[2]!.start)).toBeLessThan(0.05);
+  expect(JSON.parse(workspace.readText(script.recording!.transcript)).words[1].type).toBe("spacing");
+  expect(service.requests.find(({ method }) => method === "PUT")).toMatchObject({
+    email: null,
+    headers: { "content-type": "audio/mpeg", "x-upsert": "false" },
+  });
+
+  service.script("POST /api/v1/uploads/stt", json({ mode: "direct" }));
+  const said = ["B", "A"].map((speaker_id, start) => ({
+    text: "Hi",
+    type: "word",
+    start,
+    end: start + 1,
+    speaker_id,
+  }));
+  service.script(
+    `POST ${PROXY}/v1/speech-to-text`,
+    json({ words: [...said, { text: "untimed", type: "word" }] }),
+  );
+  const talk = await transcribeRecording({ workspace, slug, file: AUDIO });
+  expect(talk.sections.map(({ speakerId }) => speakerId)).toEqual(["speaker-1", "speaker-2"]);
+  expect(service.requests.at(-1)!.bytes).toBeGreaterThan(fs.statSync(file(AUDIO)).size);
+});
+
+test("narration that is refused, empty or overtaken by a take replaces nothing", async () => {
+  const { service, workspace, slug, narrate, write, file } = await withScript();
+  const refusals: [Partial<Speaker>, Partial<ScriptSection>, string][] = [
+    [{}, { speakerId: "nobody" }, "Choose a speaker for this section first."],
+    [{ kind: "voice", voiceId: undefined }, {}, "Choose a voice for Ada first."],
+    [{ kind: "transcription" }, {}, "This section comes from your recording."],
+    [{}, { id: "x/../../../notes" }, "can't be part of a file name"],
+  ];
+  for (const [speaker, section, message] of refusals) {
+    write(speaker, section);
+    await expect(narrate(section.id)).rejects.toThrow(message);
+  }
+  expect(service.requests).toEqual([]);
+
+  write();
+  workspace.writeText(AUDIO, "take");
+  const spoken = json({ audio_base64: "AAAA" });
+  service.script(
+    SPEAK,
+    json({ audio_base64: "" }),
+    () => new Response("<html>"),
+    (request) => (write({ kind: "manual" }), spoken(request)),
+  );
+  await expect(narrate()).rejects.toThrow("The speech service returned no audio. Try again.");
+  await expect(narrate()).rejects.toThrow("unexpected response");
+  await expect(narrate()).rejects.toThrow("Ada is a manual speaker.");
+  expect(workspace.readText(AUDIO)).toBe("take");
+
+  // Without timings the old ones go, and an edit made meanwhile stays.
+  write();
+  service.script(SPEAK, (request) => (write({}, { text: "Edited", durationSeconds: 9 }), spoken(request)));
+  expect((await narrate()).sections).toStrictEqual([
+    { id: "s1", speakerId: "ada", text: "Edited", audio: AUDIO },
+  ]);
+  expect(fs.readFileSync(file("assets/audio/demo-s1.alignment.json"), "utf8")).toBe("null");
+
+  await expect(transcribeRecording({ workspace, slug, file: AUDIO })).rejects.toThrow(
+    "Couldn't read the audio in this recording.",
+  );
+});

@@ -1,0 +1,71 @@
+import { twoDigits } from "../../../shared/base/times.ts";
+import { assetKind } from "../../../shared/workspace/files.ts";
+import type { Script, Speaker } from "../../../shared/workspace/script.ts";
+import { isRegularFile, resolveInside, writeJson, type Workspace } from "../../workspace/index.ts";
+import { sectionsFromTranscript } from "./sections.ts";
+import { speechToTextWords } from "./speech-to-text.ts";
+
+export function recordingKind(file: string): "video" | "audio" | null {
+  const kind = assetKind(file);
+  return kind === "video" || kind === "audio" ? kind : null;
+}
+
+/** Rebuilds a video's script from a recording in the workspace; only its title stays. Returns the saved script. */
+export async function transcribeRecording({
+  workspace,
+  slug,
+  file,
+}: {
+  workspace: Workspace;
+  slug: string;
+  file: string;
+}): Promise<Script> {
+  const kind = recordingKind(file);
+  if (!kind) throw new Error("Choose a video (mp4, mov, webm) or audio file (mp3, wav, m4a) to transcribe.");
+  const abs = resolveInside(workspace.root, file);
+  if (!isRegularFile(abs)) throw new Error(`No file at ${file}.`);
+  workspace.getVideo(slug); // Fails before anything is paid for.
+
+  const { words, language, durationSeconds } = await speechToTextWords({ abs, diarize: true });
+  const heard = [...new Set(words.filter(({ type }) => type === "word").map(({ speakerId }) => speakerId))];
+  if (heard.length === 0) throw new Error("No speech was found in this recording.");
+
+  const earlier = workspace.getScript(slug);
+  const transcript = `videos/${slug}/recording.transcript.json`;
+  writeJson(resolveInside(workspace.root, transcript), { path: file, language, durationSeconds, words });
+
+  const speakers = speakersFor(heard.length, earlier);
+  let count = 0;
+  const script: Script = {
+    title: earlier.title,
+    speakers,
+    sections: sectionsFromTranscript({
+      words,
+      path: file,
+      speakerIdFor: (id) => speakers[heard.indexOf(id)]!.id,
+      newId: () => `rec${twoDigits((count += 1))}`,
+    }),
+    recording: {
+      path: file,
+      kind,
+      transcript,
+      transcribedAt: new Date().toISOString(),
+      durationSeconds,
+      language,
+    },
+  };
+  workspace.saveScript(slug, script);
+  return script;
+}
+
+function speakersFor(count: number, earlier: Script): Speaker[] {
+  const kind = "transcription";
+  if (count > 1)
+    return Array.from({ length: count }, (_, index) => ({
+      id: `speaker-${index + 1}`,
+      name: `Speaker ${index + 1}`,
+      kind,
+    }));
+  const person = earlier.speakers?.find((speaker) => speaker.kind === kind || speaker.kind === "manual");
+  return [{ id: "presenter", name: person?.name ?? "Presenter", kind }];
+}
