@@ -1,5 +1,4 @@
 import type { HostMessage, LoadMessage, UpdateMessage } from "../src/shared/stage-protocol.ts";
-import { forgetStarts } from "./engine/core/starts.ts";
 import { assetBase, setAssetBase } from "./engine/media/source.ts";
 import { post } from "./host.ts";
 import { keepUnchanged } from "./keep-unchanged.ts";
@@ -56,7 +55,6 @@ export async function load(message: LoadMessage): Promise<void> {
   post({ type: "previewStatus", state: "loading", message: "Preparing preview…" });
   setAssetBase(message.assetBase, message.assetVersion);
   const loaded = await loadModules(new Map(), message.modules, new Set(message.disabledModules));
-  forgetStarts();
   const { manifest, componentMap, view, frame, assetVersion, backgrounds = {} } = message;
   const transparentIsolation = message.transparentIsolation === true;
   Object.assign(state, { manifest, componentMap, view, frame, assetVersion, backgrounds, loaded });

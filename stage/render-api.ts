@@ -1,8 +1,8 @@
 import type { StageApi } from "../src/shared/stage-protocol.ts";
-import { assetsReady } from "./assets-ready.ts";
-import { canvasPicture, standInCanvas } from "./canvas-picture.ts";
+import { assetsReady } from "./capture/assets-ready.ts";
+import { canvasPicture, fitsCanvas, standInCanvas } from "./capture/canvas-picture.ts";
+import { survey } from "./capture/survey.ts";
 import { resetDelayRenderState } from "./engine/core/index.ts";
-import { notedStarts } from "./engine/core/starts.ts";
 import { collectAudioClips, collectVideoClips } from "./engine/media/index.ts";
 import { setVideoFrames } from "./engine/media/registry.ts";
 import { load } from "./messages.ts";
@@ -15,14 +15,18 @@ const animationFrame = () => new Promise(requestAnimationFrame);
 /** What a driver of the page calls, frame by frame. */
 export const renderApi: StageApi = {
   version: 1,
-  async load(message) {
+  async load(message, { draw = true } = {}) {
     await load(message);
-    drawNow();
+    resetDelayRenderState();
+    state.surveying = false;
+    if (draw) drawNow();
   },
   setVideoFrames,
   setFrame(frame) {
-    resetDelayRenderState();
+    // Nothing is drawn again for the same frame, so what holds it back now wouldn't say so a second time.
+    if (frame !== state.frame || state.surveying) resetDelayRenderState();
     state.frame = frame;
+    state.surveying = false;
     drawNow();
   },
   getFrame: () => state.frame,
@@ -34,14 +38,16 @@ export const renderApi: StageApi = {
     await animationFrame();
     await assetsReady(timeoutMs);
   },
-  standInCanvas,
-  async picture(frame, { quality, rows = Infinity, timeoutMs = 15_000 }) {
+  async picture(frame, { quality, timeoutMs = 15_000 }) {
     this.setFrame(frame);
     await this.waitForAssets(timeoutMs);
-    return canvasPicture(quality, rows);
+    const fits = fitsCanvas();
+    if (standInCanvas(fits)) await this.waitForAssets(timeoutMs);
+    return fits ? canvasPicture(quality) : { state: "unfit" };
   },
+  leaveCanvas: () => void standInCanvas(false),
+  survey,
   collectAudioClips,
   collectVideoClips,
-  laterStarts: notedStarts,
   errors: errorsSoFar,
 };

@@ -69,9 +69,8 @@ test("draws the very frame that is asked for, with its footage, in any order", a
   const { src, startFromSeconds, endAtSeconds } = clip!;
   const stills = { basePath: `${message.assetBase}assets/stills`, frameCount: 300 };
   await stage.call("setVideoFrames", { [`${src}|${startFromSeconds}|${endAtSeconds}|30|1`]: stills });
-  expect(await stage.call("standInCanvas", true)).toBe(true);
   for (const frame of order) {
-    const picture = await stage.call("picture", frame, { quality: 0.92, rows: 100 });
+    const picture = await stage.call("picture", frame, { quality: 92 });
     if (picture.state !== "new") expect.unreachable();
     else await check(frame, Buffer.from(picture.jpeg, "base64"));
   }
@@ -128,9 +127,8 @@ test("hands out no picture that a component is about to draw again", async () =>
   );
   const clip = { component: "components/Second.tsx", frames: 30 };
   await using stage = await site.render(await site.message(video([[clip]], [SMALL])));
-  await stage.call("standInCanvas", true);
   for (let frame = 0; frame < 30; frame++) {
-    const picture = await stage.call("picture", frame, { quality: 1 });
+    const picture = await stage.call("picture", frame, { quality: 100 });
     if (picture.state !== "new") expect.unreachable();
     else expect((await colours(Buffer.from(picture.jpeg, "base64"), [[9, 9]]))[0]).toMatch(/^0.[a-f]/);
   }
@@ -217,7 +215,6 @@ test("tells an export which sounds and footage to take, by addresses that outliv
   await using stage = await site.render(message);
 
   await stage.call("setFrame", 5);
-  expect(await stage.call("laterStarts")).toEqual([5, 9]);
   const [footage, none] = await stage.call("collectVideoClips");
   expect(none).toBeUndefined();
   expect(footage).toMatchObject({

@@ -21,6 +21,8 @@ export interface StageState {
   assetVersion: number;
   backgrounds: FileBackgrounds;
   transparentIsolation: boolean;
+  /** Frames are drawn unseen, only to learn their sounds and footage. */
+  surveying: boolean;
 }
 
 /**
@@ -40,6 +42,7 @@ export const state: StageState = {
   assetVersion: 1,
   backgrounds: {},
   transparentIsolation: false,
+  surveying: false,
 };
 
 /** In render mode a driver asks for single frames; otherwise the editor frames the page and plays it. */

@@ -3,7 +3,7 @@
  * export and the stills through the page's own object (StageApi).
  */
 import type { BackgroundEffect } from "./background.ts";
-import type { RenderAudioClip, RenderVideoClip, VideoFrameMap } from "./render/media.ts";
+import type { RenderAudioClip, RenderVideoClip, SurveyPart, VideoFrameMap } from "./render/media.ts";
 import type { VideoManifest } from "./schema/browser.ts";
 import type { CompiledModule } from "./studio-protocol.ts";
 
@@ -125,8 +125,11 @@ export type CanvasPicture = { state: "new"; jpeg: string } | { state: "same" } |
  */
 export interface StageApi {
   readonly version: 1;
-  /** Resolves when the modules are loaded and the first picture is drawn, not yet with its assets. */
-  load(message: LoadMessage): Promise<void>;
+  /**
+   * Resolves when the modules are loaded and the first picture is drawn, not yet with its assets. Without `draw`, the
+   * first picture is the next one that is asked for.
+   */
+  load(message: LoadMessage, options?: { draw?: boolean }): Promise<void>;
   /** Footage is drawn from these stills from the next frame on. */
   setVideoFrames(frames: VideoFrameMap): void;
   /** Draws the frame before it returns. */
@@ -137,31 +140,17 @@ export interface StageApi {
   /** The same without the screen, which an engine takes its time for. A screenshot doesn't need it. */
   waitForAssets(timeoutMs?: number): Promise<void>;
   /**
-   * Moves the picture into a canvas that `picture` reads, or back to where a screenshot finds it. False when the
-   * engine can't draw it there.
+   * Draws a frame, waits for its assets and hands it out from a canvas: in place of `setFrame`, `waitForReady` and a
+   * screenshot, for a fraction of the work. A frame that is "unfit" stands ready for a screenshot instead.
+   * `quality` is from 1 to 100.
    */
-  standInCanvas(inside: boolean): boolean;
-  /**
-   * Draws a frame, waits for its assets and hands it out: in place of `setFrame`, `waitForReady` and a screenshot,
-   * for half the work. But some pictures come out differently, so compare first.
-   */
-  picture(
-    frame: number,
-    options: {
-      /** From 0 to 1. */
-      quality: number;
-      /** Height of the strips in which it is drawn. Low ones need less memory, which is dear to get anew. */
-      rows?: number;
-      timeoutMs?: number;
-    },
-  ): Promise<CanvasPicture>;
+  picture(frame: number, options: { quality: number; timeoutMs?: number }): Promise<CanvasPicture>;
+  /** Moves the picture out of the canvas of `picture`, to where a screenshot finds it. */
+  leaveCanvas(): void;
+  /** Draws the frames from `from` on without showing them, up to `to` or for a moment, and tells what they hold. */
+  survey(from: number, to: number, timeoutMs: number): Promise<SurveyPart>;
   collectAudioClips(): RenderAudioClip[];
   collectVideoClips(): RenderVideoClip[];
-  /**
-   * Frames at which sequences inside the components begin, as far as they were met before their start. Whoever
-   * collects sounds and footage has to visit these as well.
-   */
-  laterStarts(): number[];
   /** Every distinct problem since the page loaded. */
   errors(): StageError[];
 }

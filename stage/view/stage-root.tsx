@@ -2,6 +2,7 @@ import { Component, useMemo, useSyncExternalStore, type CSSProperties, type Reac
 import { clamp } from "../../src/shared/base/numbers.ts";
 import type { VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { StoryboardProvider, type VideoConfig } from "../engine/core/index.ts";
+import { SurveyContext } from "../engine/media/use-registered.ts";
 import { ClipEffects } from "../media/clip-effects.tsx";
 import { ErrorCard } from "../modules/error-card.tsx";
 import { describeThrown, reportStageError } from "../reports.ts";
@@ -32,6 +33,7 @@ function Picture({
   assetVersion,
   backgrounds,
   transparentIsolation,
+  surveying,
 }: RootProps & { manifest: VideoManifest; format: VideoFormat }) {
   const { slug, fps } = manifest;
   const { id: formatId, width, height } = format;
@@ -48,7 +50,8 @@ function Picture({
   );
 
   const picture = (
-    <PreviewErrorBoundary key={assetVersion} frame={frame} content={content}>
+    // What components have kept of a survey is not to be seen in the frames.
+    <PreviewErrorBoundary key={`${assetVersion} ${surveying}`} frame={frame} content={content}>
       <StoryboardProvider
         frame={clamp(frame, 0, durationInFrames - 1)}
         config={config}
@@ -56,7 +59,7 @@ function Picture({
         muted={RENDER_MODE || muted}
       >
         <ClipEffects manifest={manifest} backgrounds={backgrounds}>
-          {content}
+          <SurveyContext value={surveying}>{content}</SurveyContext>
         </ClipEffects>
       </StoryboardProvider>
     </PreviewErrorBoundary>
@@ -65,7 +68,7 @@ function Picture({
   if (RENDER_MODE) {
     const background = isolated && transparentIsolation ? undefined : "#000";
     return (
-      <div id="qx-frame" style={{ width, height, background }}>
+      <div id="qx-frame" style={{ width, height, background, opacity: surveying ? 0 : undefined }}>
         {picture}
       </div>
     );

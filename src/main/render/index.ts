@@ -4,7 +4,7 @@ export { cancelRender, renderEnded, renderInProgress, renderVideo } from "./expo
 export { defaultExportName, describeErrors } from "./export/names.ts";
 export { onRenderStatus } from "./export/status.ts";
 export { processClipAudio } from "./sound/clip-audio.ts";
-export { collectMedia } from "./stage/collect-media.ts";
+export { joinParts, MediaSurvey } from "./stage/media-survey.ts";
 export { prepare, type PreparedRender } from "./stage/prepare.ts";
 export { RenderWindow } from "./stage/render-window.ts";
 export { renderStill, type RenderedStill } from "./still.ts";

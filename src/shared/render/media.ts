@@ -18,6 +18,8 @@ export interface RenderAudioClip {
   /** The stretch of the file in seconds, only for the sound of footage. */
   mediaStartSeconds?: number;
   mediaEndSeconds?: number;
+  /** The speed of the footage that the sound belongs to. */
+  playbackRate?: number;
 }
 
 /** A piece of footage that the drawn tree holds. */
@@ -35,7 +37,26 @@ export interface RenderVideoClip {
   sceneId?: string;
 }
 
-/** From a footage key to its stills: number k is `<basePath>/frame-<k in six digits>.jpg`. */
+/** A sound as a survey has heard it: `volumePerFrame` begins with `firstFrame`, and ends where the sound was last. */
+export type SurveyedSound = Omit<RenderAudioClip, "id"> & { firstFrame: number };
+
+/** Footage with the first and the last frame of the video in which a survey has seen it. */
+export type SurveyedFootage = Omit<RenderVideoClip, "id" | "muted" | "volume"> & {
+  firstFrame: number;
+  lastFrame: number;
+};
+
+/** What a run of frames holds, up to and not including the frame `reached`. */
+export interface SurveyPart {
+  reached: number;
+  sounds: SurveyedSound[];
+  footage: SurveyedFootage[];
+}
+
+/** The file of still number k, counted from 0. */
+export const stillName = (still: number): string => `frame-${String(still).padStart(6, "0")}.jpg`;
+
+/** From a footage key to its stills, which are `<basePath>/<stillName>`. */
 export type VideoFrameMap = Record<string, { basePath: string; frameCount: number }>;
 
 /** Names the stills of a stretch of footage. */

@@ -18,7 +18,6 @@ import {
   waitForRenderReady,
   type InterpolateOptions,
 } from "./index.ts";
-import { forgetStarts, notedStarts } from "./starts.ts";
 
 test.each<[number, number[], number[], InterpolateOptions | undefined, number]>([
   [5, [0, 10], [0, 100], undefined, 50],
@@ -104,7 +103,6 @@ test("a series plays its members in turn, with offsets, and takes nothing else",
       ))}
     </Series>
   );
-  forgetStarts();
   expect([4, 5, 9, 12, 16, 17].map((frame) => drawn(frame, series))).toEqual([
     "4/10,",
     "5/10,0/8,",
@@ -113,7 +111,6 @@ test("a series plays its members in turn, with offsets, and takes nothing else",
     "8/9,",
     "",
   ]);
-  expect(notedStarts()).toEqual([5, 8]);
   expect(() => drawn(0, <Series>{<>{series.props.children}</>}</Series>)).toThrow(
     "Series children must be Series.Sequence elements",
   );

@@ -1,6 +1,5 @@
 import { Children, isValidElement, type CSSProperties, type ReactElement, type ReactNode } from "react";
 import { FrameOffsetProvider, useAbsoluteFrame, useCurrentFrame, useSequenceDuration } from "./frame.tsx";
-import { noteStart } from "./starts.ts";
 
 const FILL: CSSProperties = { position: "absolute", inset: 0, width: "100%", height: "100%" };
 const FILL_COLUMN: CSSProperties = { ...FILL, display: "flex", flexDirection: "column" };
@@ -46,7 +45,6 @@ export function Sequence({
   const absoluteFrame = useAbsoluteFrame();
   const frame = useCurrentFrame() - from;
   const parentDuration = useSequenceDuration();
-  if (frame < 0) noteStart(Math.ceil(absoluteFrame - frame));
   // A start that is no number never comes: so it is after a member of a Series that has no length.
   if (!(frame >= 0) || (durationInFrames !== undefined && frame >= durationInFrames)) return null;
 

@@ -37,6 +37,8 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
   const remaining =
     sequenceDuration === undefined ? undefined : Math.max(1, sequenceDuration - startFromFrame);
   const length = durationInFrames ?? remaining;
+  const soundFrame = frame - startFromFrame;
+  const volumeNow = volumeAt(volume, Math.max(0, soundFrame));
   useRegistered(getAudioRegistry(), id, {
     id,
     src: recordedAddress(src),
@@ -44,20 +46,18 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
     ...(length !== undefined && { durationInFrames: length }),
     loop,
     ...(sceneId !== null && { sceneId }),
+    volume: volumeNow,
     get volumePerFrame() {
       return buildVolumePerFrame({ totalFrames, startFromFrame: start, durationInFrames: length, volume });
     },
   });
 
-  const soundFrame = frame - startFromFrame;
-  // Asked for in an export too: a volume that fails shows in its clip then, and not when the sounds are mixed.
-  const volumeNow = volumeAt(volume, Math.max(0, soundFrame));
   if (!playing && muted) return null;
   return (
     <AudioElementPlayer
       src={loadedAddress(src)}
       time={Math.max(0, soundFrame) / fps}
-      playing={playing && soundFrame >= 0}
+      playing={playing && soundFrame >= 0 && soundFrame < (length ?? Infinity)}
       muted={muted}
       loop={loop}
       volume={Math.min(1, Math.max(0, volumeNow))}

@@ -5,9 +5,12 @@ export interface Registry<Clip> {
   clips: Map<string, Clip>;
 }
 
+/** `volume` is the factor at the frame that was drawn last. */
+export type RegisteredSound = RenderAudioClip & { volume?: number };
+
 /** Kept in the page's globals, so that every copy of this module on the page shares them. */
 interface PageStores {
-  __STORYBOARD_AUDIO__?: Registry<RenderAudioClip>;
+  __STORYBOARD_AUDIO__?: Registry<RegisteredSound>;
   __STORYBOARD_VIDEO__?: Registry<RenderVideoClip>;
   __STORYBOARD_VIDEO_FRAMES__?: VideoFrameMap;
 }
@@ -15,7 +18,7 @@ interface PageStores {
 const stores = (): PageStores => (typeof window === "undefined" ? {} : (window as PageStores));
 
 /** The sounds of the drawn tree. */
-export function getAudioRegistry(): Registry<RenderAudioClip> {
+export function getAudioRegistry(): Registry<RegisteredSound> {
   return (stores().__STORYBOARD_AUDIO__ ??= { clips: new Map() });
 }
 

@@ -1,5 +1,8 @@
-import { useLayoutEffect, useState } from "react";
+import { createContext, useLayoutEffect, useState } from "react";
 import type { Registry } from "./registry.ts";
+
+/** True while frames are drawn only to read the registries. */
+export const SurveyContext = createContext(false);
 
 let mounted = 0;
 

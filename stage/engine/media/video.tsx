@@ -1,4 +1,5 @@
-import { useLayoutEffect, useRef, type CSSProperties } from "react";
+import { useContext, useLayoutEffect, useRef, type CSSProperties } from "react";
+import { stillName } from "../../../src/shared/render/media.ts";
 import {
   useAbsoluteFrame,
   useCurrentFrame,
@@ -18,7 +19,7 @@ import {
 import { useHeldImage } from "./held-image.ts";
 import { getAudioRegistry, getVideoRegistry, videoFrames } from "./registry.ts";
 import { loadedAddress, recordedAddress } from "./source.ts";
-import { useElementId, useRegistered } from "./use-registered.ts";
+import { SurveyContext, useElementId, useRegistered } from "./use-registered.ts";
 import { buildVolumePerFrame } from "./volume.ts";
 
 export interface VideoProps {
@@ -69,6 +70,7 @@ export function Video(props: VideoProps) {
   const { startFromFrame, clipDurationInFrames, endAtSeconds, fps, totalFrames } = footage;
   const sceneId = useSceneId();
   const playback = usePlayback();
+  const isSurveyed = useContext(SurveyContext);
 
   const id = useElementId("video");
   const src = recordedAddress(props.src);
@@ -91,6 +93,7 @@ export function Video(props: VideoProps) {
     durationInFrames: clipDurationInFrames,
     loop: false,
     ...(sceneId !== null && { sceneId }),
+    volume,
     get volumePerFrame() {
       return buildVolumePerFrame({
         totalFrames,
@@ -101,17 +104,18 @@ export function Video(props: VideoProps) {
     },
     mediaStartSeconds: startFrom,
     mediaEndSeconds: endAtSeconds,
+    playbackRate,
   };
   useRegistered(getAudioRegistry(), soundId, muted ? null : sound);
 
   const look = { className, style: footageStyle(props) };
+  if (isSurveyed) return <div {...look} />;
   const key = videoClipCacheKey({ src, startFromSeconds: startFrom, endAtSeconds, fps, playbackRate });
   const stills = videoFrames()[key];
   if (stills) {
     // A sequence can begin between two frames, and then all of its own frames lie between two stills.
     const still = Math.min(Math.max(0, Math.round(footage.localFrame)), stills.frameCount - 1);
-    const name = `frame-${String(still).padStart(6, "0")}.jpg`;
-    return <ExtractedFrameImage {...look} src={loadedAddress(`${stills.basePath}/${name}`)} />;
+    return <ExtractedFrameImage {...look} src={loadedAddress(`${stills.basePath}/${stillName(still)}`)} />;
   }
   return (
     <Html5VideoFrame

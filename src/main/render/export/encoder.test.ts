@@ -31,10 +31,9 @@ test("encodes pictures alone, and cuts an odd format to even sides", () => {
 test("encodes one sound as it is", () => {
   const volumePerFrame = Array.from({ length: 90 }, (_, frame) => (frame >= 15 && frame < 45 ? 1 : 0));
   const audio = [sound({ startFromFrame: 15, durationInFrames: 30, volumePerFrame })];
-  const volume = "volume='if(lt(t\\,0.500000)\\,0\\,if(lt(t\\,1.500000)\\,1\\,0))':eval=frame";
   expect(buildEncodeArgs({ ...encoding, audio }, "/graph").args).toEqual([
     ...[...inputArgs("/a.wav"), "-filter_complex"],
-    `[1:a]adelay=500|500:all=1,${volume},atrim=0:1.500000,${END}[a0]`,
+    `[1:a]${KEEP_TIMES},atrim=0:1.000000,volume=1,adelay=500|500:all=1,${END}[a0]`,
     ...[
       "-map",
       "0:v",
@@ -56,28 +55,24 @@ test.each<[string, Partial<EncoderAudioClip>, string]>([
   [
     "a stretch",
     { mediaStartSeconds: 2, mediaEndSeconds: 4 },
-    `${KEEP_TIMES},atrim=start=2:end=4,asetpts=PTS-STARTPTS,volume=1`,
+    "atrim=start=2:end=4,asetpts=PTS-STARTPTS,volume=1",
   ],
-  ["an end only", { mediaEndSeconds: 4 }, `${KEEP_TIMES},atrim=start=0:end=4,asetpts=PTS-STARTPTS,volume=1`],
-  [
-    "a start only",
-    { mediaStartSeconds: 2 },
-    `${KEEP_TIMES},atrim=start=2:end=5,asetpts=PTS-STARTPTS,volume=1`,
-  ],
+  ["an end only", { mediaEndSeconds: 4 }, "atrim=start=0:end=4,asetpts=PTS-STARTPTS,volume=1"],
+  ["a start only", { mediaStartSeconds: 2 }, "atrim=start=2:end=5,asetpts=PTS-STARTPTS,volume=1"],
   ["a loop", { loop: true }, "aloop=loop=-1:size=2e+09,volume=1"],
   ["a start before the video", { startFromFrame: -15 }, "atrim=start=0.5,asetpts=PTS-STARTPTS,volume=1"],
   ["another speed", { playbackRate: 3 }, "atempo=2,atempo=1.5,volume=1"],
   ["a slow speed", { playbackRate: 0.25 }, "atempo=0.5,atempo=0.5,volume=1"],
 ])("cuts and shapes %s", (_, changes, filters) =>
-  expect(graph(sound(changes))).toBe(`[1:a]${filters},${END}[a0]`),
+  expect(graph(sound(changes))).toBe(`[1:a]${KEEP_TIMES},${filters},${END}[a0]`),
 );
 
 test("mixes several sounds in one form, and mono as loud as before", () => {
   const form = "aformat=sample_rates=48000:channel_layouts=stereo";
   expect(graph(sound({ channels: 1 }), sound({ channels: 6 }))).toBe(
     [
-      `[1:a]volume=1,${END},pan=stereo|c0=c0|c1=c0,${form}[a0]`,
-      `[2:a]volume=1,${END},${form}[a1]`,
+      `[1:a]${KEEP_TIMES},volume=1,${END},pan=stereo|c0=c0|c1=c0,${form}[a0]`,
+      `[2:a]${KEEP_TIMES},volume=1,${END},${form}[a1]`,
       "[a0][a1]amix=inputs=2:duration=first:dropout_transition=0:normalize=0[aout]",
     ].join(";"),
   );

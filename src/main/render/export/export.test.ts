@@ -56,6 +56,8 @@ test("shows footage frame by frame, in its colours and at its speed", async () =
     { component: "Footage.tsx", frames: 100, props: bars },
     // Begins between two frames, and a hair after the start of its file.
     { component: "Footage.tsx", frames: 30, props: { ...bars, from: 9.6, startFrom: 0.1 + 0.2 - 0.3 } },
+    // Ends before its clip does.
+    { component: "Footage.tsx", frames: 30, props: { ...bars, startFrom: 11.5 } },
   ];
   await site.write(video([clips], [SMALL]), { "Footage.tsx": footage });
   const output = site.file("out/footage.mp4");
@@ -65,7 +67,9 @@ test("shows footage frame by frame, in its colours and at its speed", async () =
   const expected = (start: number, length: number) =>
     Array.from({ length }, (_, frame) => Math.floor((start + frame / 20) * 24 + 1e-9));
   expect(shown.slice(30, 130)).toEqual(expected(1.03, 100));
-  expect(shown.slice(140)).toEqual(expected(0, 20));
+  expect(shown.slice(140, 160)).toEqual(expected(0, 20));
+  expect(shown.slice(160, 170)).toEqual(expected(11.5, 10));
+  expect(shown.at(-1)).toBeGreaterThanOrEqual(286);
   for (const [index, level] of middleColour(output).entries()) {
     expect(Math.abs(level - [0xc7, 0x28, 0x27][index]!)).toBeLessThan(5);
   }
@@ -124,25 +128,17 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   expect(levels(900)).toEqual([0, 0, 0, 0, 0.7, 0]);
 }, 60_000);
 
-test("starts again with screenshots when a canvas turns up, and misses neither it nor a frame", async () => {
+test("starts again with screenshots when the canvas turns out to draw something else", async () => {
+  // Stands for whatever another version of the browser gets wrong.
   const source = `import { AbsoluteFill, useCurrentFrame } from "ostrel";
-    const paint = (canvas) => {
-      const context = canvas?.getContext("2d");
-      if (context) Object.assign(context, { fillStyle: "#c72827" }).fillRect(0, 0, 300, 150);
-    };
-    export default function Late() {
+    export default function Shy() {
       const frame = useCurrentFrame();
-      return <AbsoluteFill>{${BARS}}
-        {frame > 70 && <canvas ref={paint} style={{ position: "absolute", bottom: 0, height: 90, width: "100%" }} />}
-      </AbsoluteFill>;
+      return <AbsoluteFill className="shy"><style>{"canvas .shy { opacity: 0 }"}</style>{${BARS}}</AbsoluteFill>;
     }`;
-  await site.write(video([[{ component: "Late.tsx", frames: 130 }]], [SMALL]), { "Late.tsx": source });
-  const output = site.file("out/late.mp4");
-  const said = messages(await site.export("test", output));
-  expect(said.filter((message) => message === "Frame 5 of 130")).toHaveLength(2);
-  expect(barNumbers(output, "crop=iw:60:0:0")).toEqual(Array.from({ length: 130 }, (_, frame) => frame));
-  const canvas = barNumbers(output, "crop=iw:60:0:120,lutyuv=y='if(gt(val,50),255,0)'");
-  expect([canvas[70], canvas[71], canvas.at(-1)]).toEqual([70, 2047, 2047]);
+  await site.write(video([[{ component: "Shy.tsx", frames: 40 }]], [SMALL]), { "Shy.tsx": source });
+  const output = site.file("out/shy.mp4");
+  await site.export("test", output);
+  expect(barNumbers(output)).toEqual(Array.from({ length: 40 }, (_, frame) => frame));
 });
 
 const CARD = `import { AbsoluteFill, useCurrentFrame } from "ostrel";
@@ -212,7 +208,6 @@ test.each([
     "red.mp4 is used in this video. Give the export another name.",
   ],
 ])("a failed export %s", async (_, source, message) => {
-  // Short enough that its middle, which one window has seen before, isn't broken yet.
   await site.write(video([[{ component: "Broken.tsx", frames: 90 }]], [SMALL]), { "Broken.tsx": source });
   const before = readFileSync(site.file("assets/red.mp4"));
   const statuses = await site.export("test", site.file("assets/red.mp4"));

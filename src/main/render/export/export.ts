@@ -2,16 +2,17 @@ import { stat } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { basename } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
+import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import { keepReachable } from "../../protocols/index.ts";
 import { appState } from "../../workspace/index.ts";
 import { assertFfmpeg } from "../ffmpeg/index.ts";
-import { collectMedia } from "../stage/collect-media.ts";
+import { surveyMedia } from "../stage/media-survey.ts";
 import { prepare } from "../stage/prepare.ts";
 import { desktop } from "../desktop.ts";
-import { RenderWindow, UnfitForCanvas } from "../stage/render-window.ts";
-import { chooseWay, tellingFrames } from "./capture-way.ts";
+import { RenderWindow } from "../stage/render-window.ts";
+import { CanvasMismatch, checkedPictures } from "./checked-pictures.ts";
 import { Encoder, type Encoding } from "./encoder.ts";
-import { footageStills } from "./footage.ts";
+import { cutFootage } from "./footage.ts";
 import { renderFrames } from "./frame-loop.ts";
 import { mediaFile } from "./media-file.ts";
 import { describeErrors } from "./names.ts";
@@ -72,8 +73,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   const opening = openWindows(work);
   opening.catch(() => undefined); // Heard of below, unless something else fails first.
   await assertFfmpeg();
-  const prepared = await prepare(workspace, slug, formatId);
-  const { manifest, format, durationInFrames, load } = prepared;
+  const { manifest, format, durationInFrames, load } = await prepare(workspace, slug, formatId);
   const { fps } = manifest;
 
   work.report(0, "Preparing");
@@ -81,31 +81,31 @@ async function exportVideo(work: ExportWork): Promise<void> {
   await Promise.all(
     windows.map(async (window) => {
       await window.resize(format);
-      await window.load(load);
+      await window.load(load, { draw: false });
     }),
   );
-  const media = await collectMedia(windows[0]!, prepared, work.signal);
-  const { sounds, footage } = media;
+  const { sounds, footage } = await surveyMedia(windows, durationInFrames, work.signal);
   await refuseSource(
     outputPath,
     [...sounds, ...footage].map(({ src }) => mediaFile(workspace, src)),
   );
-  if (footage.length > 0) {
-    const stills = await footageStills(work, { footage, fps, durationInFrames });
-    await Promise.all(windows.map((window) => window.setVideoFrames(stills)));
-  }
-  const frames = tellingFrames(manifest, media.starts, durationInFrames);
-  const [audio] = await Promise.all([
-    encoderSounds(work, media, manifest),
-    chooseWay(windows, frames, { size: format, images: desktop().images, signal: work.signal }),
-  ]);
+  const cutter = await cutFootage(work, footage, fps);
+  const [audio] = await Promise.all([encoderSounds(work, sounds, manifest), cutter.stillsAt(0)]);
   const { width, height } = format;
   const encoding = { width, height, fps, durationInFrames, audio, outputPath };
-  const encoder = await encodeFrames(work, windows, encoding).catch(async (error) => {
-    if (!(error instanceof UnfitForCanvas)) throw error;
-    // One picture needs a screenshot, so all get one: no frame is to look other than its neighbours.
-    await Promise.all(windows.map((window) => window.captureBy("screenshot")));
-    return encodeFrames(work, windows, encoding);
+  // When the frames start again, a window may still be drawing one of the first run.
+  const turns = new Map(windows.map((window) => [window, new SerialQueue()]));
+  const encodeBy = (draw: Draw) =>
+    encodeFrames(work, windows, encoding, (window, frame) =>
+      turns.get(window)!.run(async () => {
+        if (footage.length > 0) await window.setVideoFrames(await cutter.stillsAt(frame));
+        return draw(window, frame);
+      }),
+    );
+  const encoder = await encodeBy(checkedPictures(manifest, format, desktop().images)).catch((error) => {
+    if (!(error instanceof CanvasMismatch)) throw error;
+    // Nobody knows how many frames before this one are wrong as well.
+    return encodeBy((window, frame) => window.screenshot(frame));
   });
   const errors = (await Promise.all(windows.map((window) => window.errors()))).flat();
   if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
@@ -118,11 +118,14 @@ async function exportVideo(work: ExportWork): Promise<void> {
   });
 }
 
+type Draw = (window: RenderWindow, frame: number) => Promise<Uint8Array>;
+
 /** Draws all frames, and answers the encoder that has taken them. */
 async function encodeFrames(
   work: ExportWork,
   windows: readonly RenderWindow[],
   encoding: Encoding,
+  draw: Draw,
 ): Promise<Encoder> {
   const total = encoding.durationInFrames;
   const encoder = await work.open(() => Encoder.start(encoding, work.folder));
@@ -131,7 +134,7 @@ async function encodeFrames(
       windows,
       total,
       signal: work.signal,
-      draw: (window, frame) => window.picture(frame),
+      draw,
       write: async (picture, frame) => {
         await encoder.write(picture);
         const written = frame + 1;

@@ -61,6 +61,8 @@ export async function extractFrames(stretch: FootageStretch, signal?: AbortSigna
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
       ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
+      // A still is read as soon as it has its name.
+      ...["-atomic_writing", "1"],
       ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
     ];
     const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });

@@ -1,21 +1,16 @@
-import { createHash, randomUUID } from "node:crypto";
-import { join } from "node:path";
+import { randomUUID } from "node:crypto";
 import { backgroundRequestOf } from "../../../shared/background.ts";
-import {
-  videoClipCacheKey,
-  type RenderVideoClip,
-  type VideoFrameMap,
-} from "../../../shared/stage-protocol.ts";
+import type { SurveyedFootage } from "../../../shared/render/media.ts";
 import { ensureComposite } from "../../background/index.ts";
 import { registerRenderRoot, unregisterRenderRoot } from "../../protocols/index.ts";
-import { extractFrameCount, extractFrames } from "./footage-stills.ts";
+import { FootageCutter } from "./footage-cutter.ts";
 import { mediaFile } from "./media-file.ts";
 import type { ExportWork } from "./work.ts";
 
 /** Waits until footage with another background is composited, and answers the files by the footage's source. */
 export async function composites(
   work: ExportWork,
-  footage: readonly RenderVideoClip[],
+  footage: readonly SurveyedFootage[],
 ): Promise<Map<string, string>> {
   const { workspace } = work.job;
   const owner = { root: workspace.root, workspaceId: workspace.manifest.id };
@@ -36,35 +31,24 @@ export async function composites(
   return files;
 }
 
-/** Cuts all footage into stills, which the render windows load while the export runs. */
-export async function footageStills(
+/** Begins to cut the footage into stills, which the render windows load while the export runs. */
+export async function cutFootage(
   work: ExportWork,
-  {
-    footage,
-    fps,
-    durationInFrames,
-  }: { footage: readonly RenderVideoClip[]; fps: number; durationInFrames: number },
-): Promise<VideoFrameMap> {
+  footage: readonly SurveyedFootage[],
+  fps: number,
+): Promise<FootageCutter> {
   const composited = await composites(work, footage);
-  work.report(0, "Extracting footage");
+  if (footage.length > 0) work.report(0, "Extracting footage");
   const token = randomUUID();
   work.keep(() => {
     registerRenderRoot(token, work.folder);
     return { [Symbol.dispose]: () => unregisterRenderRoot(token) };
   });
-  const stills: VideoFrameMap = {};
-  for (const [key, clips] of Map.groupBy(footage, (clip) => videoClipCacheKey({ ...clip, fps }))) {
-    const { src, startFromSeconds, endAtSeconds, playbackRate } = clips[0]!;
-    const input = composited.get(src) ?? mediaFile(work.job.workspace, src);
-    if (!input) throw new Error(`Video source not found: ${src}`);
-    const seconds = endAtSeconds - startFromSeconds;
-    // Long footage can stand in a short video: what comes after the video's end is never seen.
-    const seen = Math.max(...clips.map(({ startFromFrame }) => Math.ceil(durationInFrames - startFromFrame)));
-    const wanted = Math.min(seen, extractFrameCount({ seconds, playbackRate, fps }));
-    const name = createHash("sha1").update(key).digest("hex").slice(0, 16);
-    const stretch = { input, outDir: join(work.folder, name), fps, startFromSeconds, playbackRate };
-    const frameCount = await extractFrames({ ...stretch, frameCount: wanted }, work.signal);
-    stills[key] = { basePath: `qx-render://${token}/${name}`, frameCount };
-  }
-  return stills;
+  const files = footage.map((clip) => {
+    const input = composited.get(clip.src) ?? mediaFile(work.job.workspace, clip.src);
+    if (!input) throw new Error(`Video source not found: ${clip.src}`);
+    return { ...clip, input };
+  });
+  const place = { fps, folder: work.folder, address: `qx-render://${token}` };
+  return work.open(async () => new FootageCutter(files, place));
 }

@@ -1,10 +1,10 @@
 import { originalMediaPath } from "../../../shared/background.ts";
 import { clipAudioByClip } from "../../../shared/clip-audio.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
+import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
 import { audioChannels } from "../ffmpeg/index.ts";
 import { holdClipAudio, processClipAudio } from "../sound/clip-audio.ts";
 import type { EncoderAudioClip } from "../sound/mix.ts";
-import type { CollectedMedia } from "../stage/collect-media.ts";
 import { mediaFile } from "./media-file.ts";
 import type { ExportWork } from "./work.ts";
 
@@ -14,12 +14,11 @@ import type { ExportWork } from "./work.ts";
  */
 export async function encoderSounds(
   work: ExportWork,
-  { sounds, footage }: Pick<CollectedMedia, "sounds" | "footage">,
+  sounds: readonly RenderAudioClip[],
   manifest: VideoManifest,
 ): Promise<EncoderAudioClip[]> {
   const { workspace } = work.job;
   const dials = clipAudioByClip(manifest);
-  const speeds = new Map(footage.map(({ id, playbackRate }) => [`video-audio:${id}`, playbackRate]));
   const files = new Set(sounds.flatMap(({ src }) => mediaFile(workspace, src) ?? []));
   const channelsOf = new Map(
     await Promise.all([...files].map(async (file) => [file, await audioChannels(file)] as const)),
@@ -31,7 +30,7 @@ export async function encoderSounds(
     const channels = file && channelsOf.get(file);
     const { mediaStartSeconds = 0, mediaEndSeconds = Infinity } = sound;
     if (!channels || mediaEndSeconds <= mediaStartSeconds) continue;
-    const clip = { ...sound, file, channels, playbackRate: speeds.get(sound.id) ?? 1 };
+    const clip = { ...sound, file, channels };
     const settings = dials.get(sound.sceneId ?? "");
     const src = originalMediaPath(sound.src);
     if (!settings || src === null) {

@@ -7,8 +7,6 @@ import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
 export interface EncoderAudioClip extends RenderAudioClip {
   file: string;
   channels: number;
-  /** The speed of the footage that the sound belongs to; 1 for any other. */
-  playbackRate: number;
 }
 
 /**
@@ -38,25 +36,34 @@ export function mixGraph({
 
 function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): string[] {
   const { startFromFrame, durationInFrames, mediaStartSeconds, mediaEndSeconds } = clip;
-  const filters: string[] = [];
+  const filters = [KEEP_TIMES];
   if (mediaStartSeconds !== undefined || mediaEndSeconds !== undefined) {
     const start = mediaStartSeconds ?? 0;
     const [from, to] = [start, mediaEndSeconds ?? start + seconds].map(secondsArgument);
-    filters.push(KEEP_TIMES, `atrim=start=${from}:end=${to}`, "asetpts=PTS-STARTPTS");
+    filters.push(`atrim=start=${from}:end=${to}`, "asetpts=PTS-STARTPTS");
   }
-  filters.push(...tempo(clip.playbackRate));
+  filters.push(...tempo(clip.playbackRate ?? 1));
   if (clip.loop) filters.push("aloop=loop=-1:size=2e+09");
   // A sequence may begin before the video does: the sound is then under way at its first frame.
   if (startFromFrame < 0)
     filters.push(`atrim=start=${secondsArgument(-startFromFrame / fps)}`, "asetpts=PTS-STARTPTS");
-  const delay = Math.round((startFromFrame / fps) * 1000);
+
+  const start = Math.max(0, startFromFrame);
+  const end = Math.max(start, startFromFrame + (durationInFrames ?? Infinity));
+  if (durationInFrames !== undefined) filters.push(`atrim=0:${((end - start) / fps).toFixed(6)}`);
+  // Before the delay and without the silence around the sound, so that no block of it is judged by that silence.
+  filters.push(...volume(clip.volumePerFrame.slice(Math.ceil(start), Math.ceil(end)), fps));
+  const delay = Math.round((start / fps) * 1000);
   if (delay > 0) filters.push(`adelay=${delay}|${delay}:all=1`);
-  // After the delay, where the filter's time is the video's time.
-  filters.push(volumeFilterFromEnvelope({ volumePerFrame: clip.volumePerFrame, fps }));
-  if (durationInFrames !== undefined) {
-    filters.push(`atrim=0:${Math.max(0, (startFromFrame + durationInFrames) / fps).toFixed(6)}`);
-  }
   return [...filters, "apad", `atrim=0:${seconds}`, "asetpts=PTS-STARTPTS"];
+}
+
+/** The filter decides once for each block of samples, so a volume that changes gets blocks of about a millisecond. */
+function volume(volumePerFrame: readonly number[], fps: number): string[] {
+  const filter = volumeFilterFromEnvelope({ volumePerFrame, fps });
+  return filter.endsWith(":eval=frame")
+    ? ["asetnsamples=n=64:p=0", filter, "asetnsamples=n=1024:p=0"]
+    : [filter];
 }
 
 /** One filter halves or doubles the speed at most: beyond that it would skip sound instead of blending it. */

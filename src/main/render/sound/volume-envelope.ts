@@ -1,6 +1,5 @@
 /**
- * A sound's volume over the video, turned into one ffmpeg filter. An envelope has the linear gain of each frame
- * of the whole video; frames outside the sound hold 0.
+ * A sound's volume over time, turned into one ffmpeg filter. An envelope has the linear gain of each frame.
  */
 
 /** Gains that differ by less sound the same; a gain below it is silence. */
@@ -71,13 +70,15 @@ function segmentExpression(segment: VolumeSegment, fps: number): string {
   const steps = endFrame - 1 - startFrame;
   if (steps <= 0 || same(from, to)) return fmtGain(to);
   const line = `${fmtGain(from)}+(${fmtGain(to)}-${fmtGain(from)})*(t-${(startFrame / fps).toFixed(6)})/${(steps / fps).toFixed(6)}`;
-  // The line runs on until the next frame begins. Below 0 it would bring the sound back, upside down.
+  // The line runs on until the next frame begins. Two frames may be a jump, which would so be made twice.
+  if (steps === 1) return `${to > from ? "min" : "max"}(${fmtGain(to)},${line})`;
+  // Below 0 it would bring the sound back, upside down.
   return to + (to - from) / steps < 0 ? `max(0,${line})` : line;
 }
 
 export const escapeFilterExpr = (expression: string) => expression.replaceAll(",", "\\,");
 
-/** The whole filter. It stands where `t` is the video's time. */
+/** The whole filter. It stands where `t` is 0 at the envelope's first frame. */
 export function volumeFilterFromEnvelope({
   volumePerFrame,
   fps,

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { listAllClips } from "../../../shared/schema/placements.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
-import type { RenderAudioClip, RenderVideoClip } from "../../../shared/stage-protocol.ts";
+import type { SurveyPart } from "../../../shared/render/media.ts";
 
 /**
  * What the stage page says about sounds and footage comes from components, and ends up among ffmpeg's arguments.
@@ -11,10 +11,11 @@ import type { RenderAudioClip, RenderVideoClip } from "../../../shared/stage-pro
 const name = z.string().max(500);
 const source = z.string().max(100_000);
 const frame = z.number().min(-1e9).max(1e9);
+const drawnFrame = z.int().min(0).max(1e8);
+const speed = z.number().min(0.01).max(100);
 const seconds = z.number().min(0).max(1e7);
 
 const soundRecord = z.object({
-  id: name,
   src: source,
   startFromFrame: frame,
   durationInFrames: z.number().min(0).max(1e9).optional(),
@@ -23,28 +24,31 @@ const soundRecord = z.object({
   volumePerFrame: z.array(z.number().min(0).max(1000)),
   mediaStartSeconds: seconds.optional(),
   mediaEndSeconds: seconds.optional(),
+  playbackRate: speed.optional(),
+  firstFrame: drawnFrame,
 });
 
 const footageRecord = z.object({
-  id: name,
   src: source,
   startFromSeconds: seconds,
   endAtSeconds: seconds,
   startFromFrame: frame,
-  playbackRate: z.number().min(0.01).max(100),
-  muted: z.boolean(),
-  volume: z.number().min(0).max(1000),
+  playbackRate: speed,
+  firstFrame: drawnFrame,
+  lastFrame: drawnFrame,
   sceneId: name.optional(),
 });
 
-export const readSounds = (value: unknown, manifest?: VideoManifest): RenderAudioClip[] =>
-  readRecords(value, soundRecord, "a sound", manifest) as RenderAudioClip[];
-
-export const readFootage = (value: unknown, manifest?: VideoManifest): RenderVideoClip[] =>
-  readRecords(value, footageRecord, "footage", manifest) as RenderVideoClip[];
-
-export const readStarts = (value: unknown): number[] =>
-  Array.isArray(value) ? value.filter((start) => Number.isFinite(start)) : [];
+export function readSurveyPart(
+  part: Record<keyof SurveyPart, unknown>,
+  manifest?: VideoManifest,
+): SurveyPart {
+  return {
+    reached: drawnFrame.parse(part.reached),
+    footage: readRecords(part.footage, footageRecord, "footage", manifest),
+    sounds: readRecords(part.sounds, soundRecord, "a sound", manifest),
+  } as SurveyPart;
+}
 
 function readRecords<Schema extends z.ZodType>(
   value: unknown,

@@ -1,16 +1,15 @@
 import type { HiddenPage, Size } from "../../../platform/contract.ts";
+import type { SurveyPart } from "../../../shared/render/media.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type {
   CanvasPicture,
   LoadMessage,
-  RenderAudioClip,
-  RenderVideoClip,
   StageApi,
   StageError,
   VideoFrameMap,
 } from "../../../shared/stage-protocol.ts";
 import { desktop } from "../desktop.ts";
-import { readFootage, readSounds, readStarts } from "./media-records.ts";
+import { readSurveyPart } from "./media-records.ts";
 
 /** How long a frame may wait for its images, fonts and footage. */
 export const FRAME_TIMEOUT_MS = 20_000;
@@ -18,17 +17,6 @@ export const FRAME_TIMEOUT_MS = 20_000;
 const HANG_MS = FRAME_TIMEOUT_MS + 3000;
 
 const JPEG_QUALITY = 92;
-
-/**
- * How a picture gets out of its page: by a screenshot, which is always right; or drawn on a canvas in strips of so
- * many rows, which takes half the work.
- */
-export type CaptureWay = "screenshot" | { rows: number };
-
-/** The picture holds what only a screenshot is sure to show. */
-export class UnfitForCanvas extends Error {
-  override name = "UnfitForCanvas";
-}
 
 type ApiCall = Exclude<keyof StageApi, "version">;
 
@@ -44,7 +32,6 @@ export class RenderWindow implements AsyncDisposable {
   /** Rejects when the page's process has ended, so that nobody waits for its answer. */
   readonly #gone: Promise<never>;
   #manifest: VideoManifest | undefined;
-  #way: CaptureWay = "screenshot";
   /** What the canvas handed out last. */
   #last: Uint8Array | undefined;
 
@@ -84,9 +71,10 @@ export class RenderWindow implements AsyncDisposable {
     }
   }
 
-  async load(message: LoadMessage): Promise<void> {
+  /** Without `draw`, nothing is drawn before the first frame is asked for. */
+  async load(message: LoadMessage, options: { draw?: boolean } = {}): Promise<void> {
     this.#manifest = message.manifest;
-    await this.exec(call("load", message));
+    await this.exec(call("load", message, options));
   }
 
   async setVideoFrames(frames: VideoFrameMap): Promise<void> {
@@ -103,16 +91,14 @@ export class RenderWindow implements AsyncDisposable {
     await this.exec(`${call("setFrame", frame)}; ${call("waitForAssets", FRAME_TIMEOUT_MS)}`);
   }
 
-  /** The sounds and footage of what is drawn, and the frames at which more of them may begin. */
-  async collect(): Promise<{ audio: RenderAudioClip[]; video: RenderVideoClip[]; laterStarts: number[] }> {
-    const drawn = await this.exec<{ audio: unknown; video: unknown; laterStarts: unknown }>(
-      `({ audio: ${call("collectAudioClips")}, video: ${call("collectVideoClips")}, laterStarts: ${call("laterStarts")} })`,
-    );
-    return {
-      audio: readSounds(drawn.audio, this.#manifest),
-      video: readFootage(drawn.video, this.#manifest),
-      laterStarts: readStarts(drawn.laterStarts),
-    };
+  /** Whether the drawn frame holds a sound. */
+  hasSound(): Promise<boolean> {
+    return this.exec(`${call("collectAudioClips")}.length > 0`);
+  }
+
+  /** The sounds and footage of the frames from `from` on: up to `to`, or as far as the page gets in a moment. */
+  async survey(from: number, to: number): Promise<SurveyPart> {
+    return readSurveyPart(await this.exec(call("survey", from, to, FRAME_TIMEOUT_MS)), this.#manifest);
   }
 
   /** Every distinct problem so far. */
@@ -126,23 +112,21 @@ export class RenderWindow implements AsyncDisposable {
     return this.#answered(this.#page.capture(format, { ...quality, ...options }));
   }
 
-  /** How `picture` works from now on. False when the page can't do it that way. */
-  async captureBy(way: CaptureWay): Promise<boolean> {
-    this.#way = way;
-    const inCanvas = way !== "screenshot";
-    // Out of the canvas first: the next picture is then drawn in any case.
-    return this.exec(`${call("standInCanvas", false)}; ${call("standInCanvas", inCanvas)} || ${!inCanvas}`);
+  /** A frame as a JPEG, by a screenshot: slow, and always right. */
+  async screenshot(frame: number): Promise<Uint8Array> {
+    await this.exec(call("leaveCanvas"));
+    await this.drawFrame(frame);
+    return this.capture("jpeg");
   }
 
-  /** A frame as a JPEG. Frames that look alike can be the same bytes. */
-  async picture(frame: number): Promise<Uint8Array> {
-    if (this.#way === "screenshot") {
-      await this.drawFrame(frame);
-      return this.capture("jpeg");
-    }
-    const options = { quality: JPEG_QUALITY / 100, timeoutMs: FRAME_TIMEOUT_MS, ...this.#way };
+  /**
+   * A frame as a JPEG, drawn on a canvas. Frames that look alike can be the same bytes. Null for a frame that holds
+   * what a canvas doesn't draw: that one is then ready for `capture`.
+   */
+  async canvasPicture(frame: number): Promise<Uint8Array | null> {
+    const options = { quality: JPEG_QUALITY, timeoutMs: FRAME_TIMEOUT_MS };
     const picture = await this.exec<CanvasPicture>(call("picture", frame, options));
-    if (picture.state === "unfit") throw new UnfitForCanvas();
+    if (picture.state === "unfit") return null;
     if (picture.state === "new") this.#last = Buffer.from(picture.jpeg, "base64");
     return this.#last!;
   }

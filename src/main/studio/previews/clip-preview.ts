@@ -5,7 +5,7 @@ import type { ClipPlacement } from "../../../shared/schema/placements.ts";
 import type { LoadMessage, StageView } from "../../../shared/stage-protocol.ts";
 import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { compositeGeneration } from "../../background/index.ts";
-import { collectMedia, type PreparedRender } from "../../render/index.ts";
+import { joinParts, MediaSurvey, type PreparedRender } from "../../render/index.ts";
 import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
@@ -62,8 +62,20 @@ function usedModules(clip: Clip, { modules, componentMap, manifest }: LoadMessag
   return modules.filter(({ id }) => used.has(id));
 }
 
-/** Draws a clip at moments spread over its length, and notes what is heard. A failure is part of the answer. */
-export async function drawClip({ key, video, placement, load }: PreparedClip): Promise<NodePreview> {
+/** A clip's preview. With a `survey`, its pictures are complete but its sounds are known only in part. */
+export interface DrawnClip {
+  preview: NodePreview;
+  survey?: MediaSurvey;
+}
+
+/** Ends the key of a preview that a complete one will follow: pages ignore a preview whose key they know. */
+export const PROVISIONAL = "-provisional";
+
+/**
+ * Draws a clip at moments spread over its length, and notes what is heard, as far as that takes only a moment. A
+ * failure is part of the answer.
+ */
+export async function drawClip({ key, video, placement, load }: PreparedClip): Promise<DrawnClip> {
   const { manifest, format } = video;
   const { clip, durationInFrames } = placement;
   const preview: NodePreview = {
@@ -77,30 +89,50 @@ export async function drawClip({ key, video, placement, load }: PreparedClip): P
     frames: [],
     audio: [],
   };
-  const samples = sampleFrames(durationInFrames, manifest.fps);
+  const survey = new MediaSurvey(0, showsMedia(load.modules) ? durationInFrames : 0);
   const captures: Capture[] = [];
   try {
-    const { sounds, footage } = await inPreviewWindow(format, async (window) => {
-      await window.load(load);
-      return collectMedia(window, {
-        manifest: { ...manifest, tracks: [{ id: "", clips: [{ ...clip, gapBeforeFrames: 0 }] }] },
-        durationInFrames,
-        frames: samples,
-        visited: async (frame) => {
-          if (samples.includes(frame))
-            captures.push({ frame, picture: await captureSmall(window, format, HEIGHT) });
-        },
-      });
+    await inPreviewWindow(format, async (window) => {
+      await window.load(load, { draw: false });
+      if (!survey.isComplete) await survey.advance(window);
+      for (const frame of sampleFrames(durationInFrames, manifest.fps)) {
+        await window.drawFrame(frame);
+        captures.push({ frame, picture: await captureSmall(window, format, HEIGHT) });
+      }
     });
-    return {
-      ...preview,
-      ...(await toFrames(captures)),
-      audio: sounds.flatMap((sound) => audioLayer(sound) ?? []),
-      videos: [...new Set(footage.flatMap(({ src }) => originalMediaPath(src) ?? []))],
-    };
+    return withMedia({ ...preview, ...(await toFrames(captures)) }, key, survey);
   } catch (error) {
-    return { ...preview, error: errorText(error) };
+    return { preview: { ...preview, error: errorText(error) } };
   }
+}
+
+/** Surveys a further part of a clip whose sounds aren't all known yet. */
+export async function surveyFurther(
+  { key, video, load }: PreparedClip,
+  preview: NodePreview,
+  survey: MediaSurvey,
+): Promise<DrawnClip> {
+  try {
+    await inPreviewWindow(video.format, async (window) => {
+      await window.load(load, { draw: false });
+      await survey.advance(window);
+    });
+    return survey.isComplete ? withMedia(preview, key, survey) : { preview, survey };
+  } catch (error) {
+    return { preview: { ...preview, key, error: errorText(error) } };
+  }
+}
+
+function withMedia(pictures: NodePreview, key: string, survey: MediaSurvey): DrawnClip {
+  const { sounds, footage } = joinParts(survey.parts, pictures.durationInFrames);
+  const preview = {
+    ...pictures,
+    audio: sounds.flatMap((sound) => audioLayer(sound) ?? []),
+    videos: [...new Set(footage.flatMap(({ src }) => originalMediaPath(src) ?? []))],
+  };
+  return survey.isComplete
+    ? { preview: { ...preview, key } }
+    : { preview: { ...preview, key: key + PROVISIONAL }, survey };
 }
 
 /** At least one every half second, as long as they don't become too many. */

@@ -60,7 +60,7 @@ async function drawPoster(window: RenderWindow, load: LoadMessage): Promise<Comp
   let hasSound = false;
   for (const frame of new Set(POSTER_POINTS.map((point) => Math.round(last * point)))) {
     await window.drawFrame(frame);
-    hasSound ||= (await window.collect()).audio.length > 0;
+    hasSound ||= await window.hasSound();
     const picture = await captureSmall(window, formats[0]!, HEIGHT);
     if (isBlank(await glance(picture), "alpha")) continue;
     return { kind: "image", url: await pictureUrl(picture, HEIGHT, "png") };

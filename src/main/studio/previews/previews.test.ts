@@ -10,7 +10,7 @@ import {
   disposeComponentPreviews,
   requestNodePreviews,
 } from "./index.ts";
-import { sampleFrames } from "./clip-preview.ts";
+import { PROVISIONAL, sampleFrames } from "./clip-preview.ts";
 
 const SMALL = { id: "small", aspectRatio: "16:9", width: 320, height: 180 };
 const WANTED = new AbortController().signal;
@@ -29,6 +29,13 @@ const COMPONENTS = {
   "Click.tsx": `import { Sequence } from "ostrel";
     import { Audio } from "ostrel/media";
     export default () => <Sequence from={4} durationInFrames={3}><Audio src="assets/music.wav" /></Sequence>;`,
+  "Slow.tsx": `import { useCurrentFrame } from "ostrel"; import { Audio } from "ostrel/media";
+    export default () => {
+      const frame = useCurrentFrame();
+      for (const until = performance.now() + 25; performance.now() < until; );
+      return frame >= 22 && frame < 26 && <Audio src="assets/music.wav" volume={frame / 100} />;
+    };`,
+  "Footage.tsx": `import { Video } from "ostrel/media"; export default () => <Video src="assets/footage.mp4" />;`,
   "Late.tsx": `import { AbsoluteFill, useCurrentFrame } from "ostrel";
     export default () => useCurrentFrame() < 100 ? null : <AbsoluteFill style={{ background: "#000", width: 160 }} />;`,
   "Broken.tsx": "export default () => <div>;",
@@ -44,13 +51,21 @@ afterAll(() => site[Symbol.asyncDispose]());
 const photo = (background: string) =>
   sharp({ create: { ...SMALL, channels: 3, background } }).toFile(site.file("assets/photo.png"));
 
-async function previews(slug: string, clipIds: string[]): Promise<Map<string, NodePreview>> {
+/** The complete previews. `sent` takes all that are sent, the provisional ones too. */
+async function previews(
+  slug: string,
+  clipIds: string[],
+  sent: NodePreview[] = [],
+): Promise<Map<string, NodePreview>> {
   const answers = new Map<string, NodePreview>();
   await new Promise<void>((resolve) =>
     requestNodePreviews({
       ...{ workspace: site.workspace, slug, formatId: "", clipIds, signal: WANTED },
-      send: (preview) =>
-        void (answers.set(preview.clipId, preview), answers.size === clipIds.length && resolve()),
+      send(preview) {
+        sent.push(preview);
+        if (!preview.key.endsWith(PROVISIONAL)) answers.set(preview.clipId, preview);
+        if (answers.size === clipIds.length) resolve();
+      },
     }),
   );
   return answers;
@@ -101,6 +116,32 @@ test("hears what a scene plays between two pictures", async () => {
     visual: "none",
     audio: [{ src: "assets/music.wav", startFrame: 21, durationInFrames: 3, loop: false, volume: [1] }],
   });
+});
+
+test("hears every frame of a slow clip, after all pictures are sent, and shows footage from its first tile", async () => {
+  await runFfmpeg({
+    args: [
+      "-f",
+      "lavfi",
+      "-i",
+      "testsrc2=s=1280x720:d=1",
+      "-preset",
+      "ultrafast",
+      site.file("assets/footage.mp4"),
+    ],
+  });
+  const clips = ["Slow.tsx", "Footage.tsx"].map((component) => ({ component, frames: 30 }));
+  await site.write(video([clips], [SMALL]), COMPONENTS);
+  const sent: NodePreview[] = [];
+  const made = await previews("test", ["t0c0", "t0c1"], sent);
+  expect(sent.slice(0, 3).map(({ clipId }) => clipId)).toEqual(["t0c0", "t0c1", "t0c0"]);
+  expect(made.get("t0c0")!.audio).toMatchObject([
+    { startFrame: 0, durationInFrames: 26, volume: [...Array(22).fill(0), 0.22, 0.23, 0.24, 0.25] },
+  ]);
+  const { frames, videos } = made.get("t0c1")!;
+  const { channels } = await sharp(Buffer.from(frames[0]!.url.split(",")[1]!, "base64")).stats();
+  expect(channels[0]!.mean).toBeGreaterThan(50);
+  expect(videos).toEqual(["assets/footage.mp4"]);
 });
 
 test("a clip keeps its preview when it moves, and gets a new one when its photo was replaced", async () => {

@@ -3,7 +3,7 @@ import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { prepare } from "../../render/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { assetVersion } from "./asset-version.ts";
-import { drawClip, prepareClip } from "./clip-preview.ts";
+import { drawClip, prepareClip, surveyFurther, type DrawnClip } from "./clip-preview.ts";
 import { RecentPreviews } from "./recent.ts";
 
 export interface PreviewRequest {
@@ -17,7 +17,7 @@ export interface PreviewRequest {
   signal: AbortSignal;
 }
 
-const recent = new RecentPreviews<NodePreview>();
+const recent = new RecentPreviews<DrawnClip>();
 const waiting: PreviewRequest[] = [];
 let isDrawing = false;
 
@@ -57,13 +57,23 @@ async function answer(request: PreviewRequest): Promise<void> {
   });
   for (const { key } of wanted) {
     const known = recent.get(key);
-    if (known) send(known);
+    if (known) send(known.preview);
   }
   for (const clip of wanted) {
     if (recent.get(clip.key)) continue;
     if (isOver()) return;
-    const preview = await drawClip(clip);
-    recent.remember(clip.key, preview);
-    send(preview);
+    const drawn = await drawClip(clip);
+    recent.remember(clip.key, drawn);
+    send(drawn.preview);
+  }
+  // The sounds of long clips come last, and give way to every other request.
+  for (const clip of wanted) {
+    for (let drawn = recent.get(clip.key); drawn?.survey;) {
+      if (isOver()) return;
+      drawn = await surveyFurther(clip, drawn.preview, drawn.survey);
+      recent.remember(clip.key, drawn);
+      if (!drawn.survey) send(drawn.preview);
+      if (waiting.length > 0 && !isOver()) return void waiting.push(request);
+    }
   }
 }

@@ -1,4 +1,4 @@
-import { isRenderReady, waitForRenderReady } from "./engine/core/index.ts";
+import { isRenderReady, waitForRenderReady } from "../engine/core/index.ts";
 
 /** Resolves when the drawn frame has its fonts, its footage and its images, also those of plain elements. */
 export async function assetsReady(timeoutMs: number): Promise<void> {
