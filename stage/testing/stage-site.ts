@@ -98,7 +98,6 @@ export class StageSite implements AsyncDisposable {
 
   /** A framed stage that has said that it is ready. */
   async preview(size: Size): Promise<PreviewPage> {
-    await writeFile(join(this.folder, "pages/host.html"), HOST_PAGE);
     const stage = new PreviewPage(await this.page({ url: "qx-stage://app/host.html", size }));
     await stage.heard(({ type }) => type === "ready");
     return stage;
@@ -229,6 +228,8 @@ async function serve(stageRoot: string, root: string, asked: string[]): Promise<
   const server = createServer(async (request, answer) => {
     const address = ownAddress(`http://${request.headers.host}${request.url}`);
     asked.push(address);
+    if (request.url === "/host.html")
+      return void answer.setHeader("Content-Type", "text/html").end(HOST_PAGE);
     const gone = new AbortController();
     answer.once("close", () => gone.abort());
     const response = await handlers.get(address.slice(0, address.indexOf(":")))!(
