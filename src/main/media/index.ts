@@ -1,2 +1,26 @@
 /** Generated pictures, clips and sounds, and the editing and analysis of media files. */
 export { modelImage, type ModelImage } from "./images/model-image.ts";
+export {
+  generateStoryboardFrame,
+  generateStoryboardFrames,
+  removeReplacedFrames,
+  type FrameBatch,
+} from "./images/frames.ts";
+export {
+  BACKGROUND_TIER_MODELS,
+  IMAGE_TIER_MODELS,
+  renderImage,
+  type ImageModelSpec,
+  type ImageRequest,
+  type RenderedImage,
+} from "./images/render-image.ts";
+export { generateConceptImage } from "./images/stills.ts";
+export { generateMedia, generateMediaBatch, type MediaBatch } from "./items/generate.ts";
+export {
+  addMediaFiles,
+  addMediaItems,
+  attachMediaFile,
+  attachNarrationFile,
+  setVideoSettings,
+  syncBriefMedia,
+} from "./items/media-plan.ts";

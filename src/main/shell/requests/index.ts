@@ -4,6 +4,7 @@ import { accountRequests } from "./account.ts";
 import { appRequests } from "./app.ts";
 import { fileRequests } from "./files.ts";
 import type { Handlers } from "./handlers.ts";
+import { mediaRequests } from "./media.ts";
 import { narrationRequests } from "./narration.ts";
 import { planRequests } from "./plans.ts";
 import { renderRequests } from "./render.ts";
@@ -22,6 +23,7 @@ export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> =>
   ...accountRequests,
   ...workspaceRequests(shell),
   ...videoRequests(shell),
+  ...mediaRequests(shell),
   ...voiceRequests(shell),
   ...workflowRequests(shell),
   ...planRequests(shell),

@@ -3,6 +3,7 @@ import { stableJson } from "../../../shared/base/hash.ts";
 import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts";
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
+import { generateStoryboardFrame, removeReplacedFrames } from "../../media/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions } from "./files.ts";
@@ -14,10 +15,7 @@ const MAX_REFERENCE_BYTES = 25 * 1024 * 1024;
  * A file that the user saves is the user's from then on: a change by the assistant that waited for review counts
  * as kept. That is noted right after the save, so that one that fails leaves the way back.
  */
-export const videoRequests = ({
-  desktop,
-  workspaces,
-}: Shell): Handlers<Exclude<ChannelsOf<"videos">, "videos:generateStoryboardImage">> => ({
+export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsOf<"videos">> => ({
   "videos:list": (request) => workspaces.requireWorkspace(request).listVideos(),
   "videos:get": (request, slug) => workspaces.requireWorkspace(request).getVideo(slug),
   "videos:create": (request, input) => workspaces.requireWorkspace(request).createVideo(input),
@@ -106,8 +104,12 @@ export const videoRequests = ({
     return saveOver(base, read, () => {
       workspace.saveStoryboard(slug, board);
       workspace.db.resolveReview(videoPaths(slug).storyboard);
+      removeReplacedFrames(workspace, board);
     });
   },
+
+  "videos:generateStoryboardImage": (request, { slug, sceneId, prompt, note }) =>
+    generateStoryboardFrame({ workspace: workspaces.requireWorkspace(request), slug, sceneId, prompt, note }),
 });
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */

@@ -1,0 +1,56 @@
+import fs from "node:fs";
+import path from "node:path";
+import { probeVideo } from "../../background/video-io/index.ts";
+import { ffmpegPath, inputArgs, lastLines, run } from "../../render/ffmpeg/index.ts";
+import { isRegularFile, resolveInside } from "../../workspace/index.ts";
+import { PENDING, type VideoInput } from "./plan.ts";
+
+/** An input as a file that can be sent: a clip, or a JPEG. */
+export interface PreparedInput {
+  /** Absolute. */
+  file: string;
+  kind: "image" | "video";
+  label: string;
+}
+
+const MAX_IMAGE_SIDE = 1280;
+const SHRINK = `scale='min(${MAX_IMAGE_SIDE},iw)':'min(${MAX_IMAGE_SIDE},ih)':force_original_aspect_ratio=decrease`;
+
+/** Returns a clip as it is, and makes everything else a JPEG in `dir`. */
+export async function materialise(root: string, input: VideoInput, dir: string): Promise<PreparedInput> {
+  const { kind, label } = input;
+  if (input.path.startsWith(PENDING)) throw new Error(`Generate the clip "${label}" depends on first.`);
+  const source = resolveInside(root, input.path);
+  if (!isRegularFile(source)) throw new Error(`${input.path} is missing from the workspace.`);
+  if (kind === "video") return { file: source, kind, label };
+
+  const file = path.join(dir, `${fs.readdirSync(dir).length + 1}.jpg`);
+  const seconds = kind === "image" ? 0 : await pictureSeconds(source);
+  if (kind === "last-frame") {
+    await writeFrame(source, file, Math.max(0, seconds - 1), "last");
+    // A slow clip has no frame in its last second, and some files tell only the length of their longer sound.
+    if (!fs.existsSync(file)) await writeFrame(source, file, 0, "last");
+  } else await writeFrame(source, file, seconds * (input.at ?? 0), "first");
+  if (!fs.existsSync(file)) throw new Error(`Couldn't read a frame from ${input.path}.`);
+  return { file, kind: "image", label };
+}
+
+const pictureSeconds = (clip: string): Promise<number> =>
+  probeVideo(clip).then(
+    ({ duration }) => duration,
+    () => 0,
+  );
+
+/** Writes the first or the last of the frames from a time on; nothing when there are none. */
+async function writeFrame(
+  source: string,
+  file: string,
+  from: number,
+  which: "first" | "last",
+): Promise<void> {
+  const { code, stderr } = await run(ffmpegPath(), [
+    ...["-y", "-loglevel", "error", ...(from > 0 ? ["-ss", from.toFixed(2)] : []), ...inputArgs(source)],
+    ...["-vf", SHRINK, ...(which === "first" ? ["-frames:v", "1"] : []), "-update", "1", "-q:v", "3", file],
+  ]);
+  if (code !== 0) throw new Error(`Couldn't prepare a frame for the video. ${lastLines(stderr, 3)}`.trim());
+}

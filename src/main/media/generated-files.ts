@@ -1,0 +1,58 @@
+import fs from "node:fs";
+import path from "node:path";
+import { videoPaths } from "../../shared/workspace/videos.ts";
+import {
+  existsInside,
+  placeFile,
+  readRegularText,
+  resolveInside,
+  toRel,
+  type Workspace,
+} from "../workspace/index.ts";
+
+/** An id as a part of a file name. */
+export const safeId = (id: string, fallback: string): string =>
+  id.replace(/[^\w-]+/g, "_").slice(0, 48) || fallback;
+
+/** Writes "<stem>-<time>.<ext>", never over another file, and returns its workspace path. */
+export async function writeGenerated(
+  { root }: Workspace,
+  stem: string,
+  { bytes, ext }: { bytes: Uint8Array; ext: string },
+): Promise<string> {
+  const wanted = resolveInside(root, `${stem}-${Date.now()}.${ext}`);
+  return toRel(root, await placeFile(wanted, (file) => fs.promises.writeFile(file, bytes)));
+}
+
+/**
+ * Deletes a generated file that another has replaced, if it lies in one of the folders. It stays while anything
+ * names it, since undo or the timeline would point at nothing, and whenever that can't be told.
+ */
+export function removeReplaced(
+  workspace: Workspace,
+  previous: string | undefined,
+  folders: readonly string[],
+): void {
+  if (!previous || workspace.closed) return;
+  try {
+    const file = resolveInside(workspace.root, previous);
+    const rel = toRel(workspace.root, file);
+    if (!folders.some((folder) => rel.startsWith(`${folder}/`))) return;
+    // Behind a linked folder lie somebody's own files.
+    if (toRel(fs.realpathSync(workspace.root), fs.realpathSync(file)) !== rel) return;
+    if (!isNamed(workspace, path.basename(file))) fs.rmSync(file);
+  } catch {
+    // A file too many does no harm.
+  }
+}
+
+/** Goes by the file's name alone, which holds its time: a component may put the path together. */
+function isNamed(workspace: Workspace, name: string): boolean {
+  if (workspace.db.listReviews().some(({ baseline }) => baseline.includes(name))) return true;
+  const documents = workspace.listVideos().flatMap(({ slug }) => Object.values(videoPaths(slug)));
+  const code = workspace.walk("", (rel) => /\.[jt]sx?$/.test(rel)).map((entry) => entry.path);
+  return [...documents, ...code].some(
+    (rel) =>
+      existsInside(workspace.root, rel) && readRegularText(resolveInside(workspace.root, rel)).includes(name),
+  );
+}

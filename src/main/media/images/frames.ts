@@ -1,0 +1,172 @@
+import { errorText } from "../../../shared/base/errors.ts";
+import type { Scene, Storyboard } from "../../../shared/workspace/storyboard.ts";
+import { gatewayProvider } from "../../service/index.ts";
+import { MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
+import { primaryFormat } from "../art-direction.ts";
+import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
+import { buildFramePrompt, withLegend, type Role } from "./frame-prompt.ts";
+import { readFrame, styleReferences } from "./references.ts";
+import { renderImage } from "./render-image.ts";
+
+const FRAMES_FOLDER = `${MEDIA_FOLDERS.image}/storyboards`;
+const MOST_ATTACHED = 4;
+const PROMPT_MODEL = "google/gemini-3.5-flash";
+
+interface FrameRequest {
+  workspace: Workspace;
+  slug: string;
+  sceneId: string;
+  /** In place of the scene's stored prompt, which itself wins over a fresh one. */
+  prompt?: string;
+  /** A change to make to the prompt. */
+  note?: string;
+}
+
+interface Frame {
+  image: string;
+  /** As it was sent. */
+  imagePrompt: string;
+}
+
+/** New frame → the frame that it replaces, until the page saves a storyboard with the new one. */
+const replacements = new WeakMap<Workspace, Map<string, string | undefined>>();
+
+/** Draws one scene's frame for a page, which records it in the storyboard itself. */
+export async function generateStoryboardFrame(request: FrameRequest): Promise<Frame> {
+  const { workspace, slug, sceneId } = request;
+  const previous = sceneOn(workspace.getStoryboard(slug), sceneId).image;
+  const frame = await drawFrame(request);
+  replacements.set(workspace, (replacements.get(workspace) ?? new Map()).set(frame.image, previous));
+  return frame;
+}
+
+/** Called after a page has saved a storyboard: deletes the frames that its new ones have replaced. */
+export function removeReplacedFrames(workspace: Workspace, saved: Storyboard): void {
+  const waiting = replacements.get(workspace);
+  if (!waiting?.size) return;
+  for (const { image = "" } of saved.scenes) {
+    removeReplaced(workspace, waiting.get(image), [FRAMES_FOLDER]);
+    waiting.delete(image);
+  }
+}
+
+export interface FrameBatch {
+  generated: { id: string; title: string; image: string }[];
+  failed: { id: string; error: string }[];
+  skipped: string[];
+}
+
+/**
+ * Draws the frames of the given scenes, or else of all that have none. Each is saved before the next begins, which
+ * takes it as the frame before.
+ */
+export async function generateStoryboardFrames({
+  workspace,
+  slug,
+  sceneIds = [],
+  note,
+  onScene,
+}: {
+  workspace: Workspace;
+  slug: string;
+  sceneIds?: readonly string[];
+  note?: string;
+  onScene?: (scene: { id: string; image: string }) => unknown;
+}): Promise<FrameBatch> {
+  const { scenes } = workspace.getStoryboard(slug);
+  const wanted = new Set(sceneIds.map((id) => id.trim()).filter(Boolean));
+  const isTarget = (scene: Scene) => (wanted.size > 0 ? wanted.has(scene.id) : !scene.image);
+  const unknown = [...wanted].filter((id) => !scenes.some((scene) => scene.id === id));
+  const batch: FrameBatch = {
+    generated: [],
+    failed: unknown.map((id) => ({ id, error: "No scene with that id." })),
+    skipped: scenes.filter((scene) => !isTarget(scene)).map(({ id }) => id),
+  };
+  for (const { id, title } of scenes.filter(isTarget)) {
+    try {
+      const frame = await drawFrame({ workspace, slug, sceneId: id, note });
+      const board = workspace.getStoryboard(slug);
+      const scene = sceneOn(board, id);
+      workspace.saveStoryboard(slug, {
+        ...board,
+        scenes: board.scenes.map((one) => (one === scene ? { ...scene, ...frame } : one)),
+      });
+      await onScene?.({ id, image: frame.image });
+      batch.generated.push({ id, title, image: frame.image });
+      removeReplaced(workspace, scene.image, [FRAMES_FOLDER]);
+    } catch (error) {
+      batch.failed.push({ id, error: errorText(error) || "The frame could not be generated." });
+    }
+  }
+  return batch;
+}
+
+export function sceneOn(board: Storyboard, sceneId: string): Scene {
+  const scene = board.scenes.find(({ id }) => id === sceneId);
+  if (!scene) throw new Error("That scene is not on the storyboard.");
+  return scene;
+}
+
+async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameRequest): Promise<Frame> {
+  const board = workspace.getStoryboard(slug);
+  const scene = sceneOn(board, sceneId);
+  const place = board.scenes.indexOf(scene);
+  const [before, after] = [board.scenes[place - 1], board.scenes[place + 1]];
+  const brief = workspace.getBrief(slug);
+  const { sections } = workspace.getScript(slug);
+  const narration = scene.sectionIds
+    .flatMap((id) => sections.find((section) => section.id === id)?.text ?? [])
+    .join(" ");
+  const { width, height, aspectRatio } = primaryFormat(workspace, slug);
+
+  const candidates: [Role, Uint8Array | null][] = [
+    ["before", await readFrame(workspace, before?.image)],
+    ["after", await readFrame(workspace, after?.image)],
+    ["current", await readFrame(workspace, scene.image)],
+    ...(await styleReferences(workspace, slug)).map((bytes): [Role, Uint8Array] => ["style", bytes]),
+  ];
+  const pictures = candidates.filter(([, bytes]) => bytes).slice(0, MOST_ATTACHED);
+  const attached = pictures.map(([role]) => role);
+
+  const base =
+    prompt?.trim() ||
+    scene.imagePrompt?.trim() ||
+    buildFramePrompt({ brief, scene, narration, aspectRatio, before, after, attached });
+  const imagePrompt = withLegend(note?.trim() ? await reviseFramePrompt(base, note.trim()) : base, attached);
+  const picture = await renderImage({
+    text: imagePrompt,
+    images: pictures.map(([, bytes]) => bytes!),
+    width,
+    height,
+  });
+  if (picture.bytes.length === 0) throw new Error("The image model returned an empty frame. Try again.");
+  const image = await writeGenerated(
+    workspace,
+    `${FRAMES_FOLDER}/${slug}/${safeId(sceneId, "scene")}`,
+    picture,
+  );
+  return { image, imagePrompt };
+}
+
+const REVISION_RULES = [
+  "You rewrite image prompts for a single storyboard frame of an explainer video.",
+  "Keep the art direction, palette, medium, aspect, and the rules about on-screen text.",
+  "Apply the requested change. Change one thing at a time when the note is specific.",
+  "Return only the revised prompt. No title, no commentary.",
+].join(" ");
+
+/** Never fails: without a revision the note is added to the prompt. */
+async function reviseFramePrompt(prompt: string, note: string): Promise<string> {
+  const noted = `${prompt}\n\nChange: ${note}`;
+  try {
+    const [gateway, { generateText }] = await Promise.all([gatewayProvider(), import("ai")]);
+    const { text } = await generateText({
+      model: gateway(PROMPT_MODEL),
+      system: REVISION_RULES,
+      prompt: `Current prompt:\n${prompt}\n\nChange to apply:\n${note}`,
+    });
+    return text.trim() || noted;
+  } catch {
+    return noted;
+  }
+}

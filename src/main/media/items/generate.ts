@@ -1,0 +1,167 @@
+import { errorText } from "../../../shared/base/errors.ts";
+import { slugify } from "../../../shared/workspace/files.ts";
+import {
+  canGenerate,
+  findMedia,
+  mediaItems,
+  mediaStatus,
+  patchMedia,
+  type MediaItem,
+  type MediaPlace,
+  type Scene,
+  type Storyboard,
+  type VideoGeneration,
+} from "../../../shared/workspace/storyboard.ts";
+import { composeMusic, generateSoundEffect } from "../../narration/index.ts";
+import { existsInside, MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
+import { makeVideo } from "../clips/make-video.ts";
+import { orderByDependencies, videoSources } from "../clips/order.ts";
+import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
+import { makeImage } from "../images/stills.ts";
+import { itemOn, type InVideo } from "./media-plan.ts";
+import { mediaPrompt } from "./prompt.ts";
+
+const FALLBACK_CLIP_SECONDS = 6;
+const FALLBACK_MUSIC_SECONDS = 60;
+
+interface ItemRequest extends InVideo {
+  assetId: string;
+  /** A change to make, when generating again. */
+  note?: string;
+}
+
+/** Generates one item's file, after the clips that it depends on and that have none. Returns the saved storyboard. */
+export async function generateMedia(request: ItemRequest): Promise<Storyboard> {
+  const { board, previous } = await generateItem(request, []);
+  removePreviousMedia(request, previous);
+  return board;
+}
+
+export interface MediaBatch {
+  generated: { id: string; title: string; path: string }[];
+  failed: { id: string; error: string }[];
+}
+
+/** Generates the given items, or else all that lack a file, one after another. One that fails stops no other. */
+export async function generateMediaBatch({
+  assetIds = [],
+  note,
+  onItem,
+  ...video
+}: InVideo & {
+  assetIds?: readonly string[];
+  note?: string;
+  onItem?: (id: string) => unknown;
+}): Promise<MediaBatch> {
+  const board = video.workspace.getStoryboard(video.slug);
+  const chosen = assetIds.filter(Boolean);
+  const missing = mediaItems(board).flatMap(({ asset }) =>
+    lacksFile(video.workspace, asset) ? asset.id : [],
+  );
+  const targets = chosen.length > 0 ? chosen : missing;
+  let ordered: string[];
+  try {
+    ordered = orderByDependencies(board, targets);
+  } catch (error) {
+    return { generated: [], failed: targets.map((id) => ({ id, error: errorText(error) })) };
+  }
+
+  const batch: MediaBatch = { generated: [], failed: [] };
+  for (const id of ordered) {
+    try {
+      const made = await generateItem({ ...video, assetId: id, note }, []);
+      const { title, path } = itemOn(made.board, id).asset;
+      await onItem?.(id);
+      batch.generated.push({ id, title, path: path! });
+      removePreviousMedia(video, made.previous);
+    } catch (error) {
+      batch.failed.push({ id, error: errorText(error) });
+    }
+  }
+  return batch;
+}
+
+/** `chain` lists the items that wait for this one. `previous` is the file that the new one replaces. */
+async function generateItem(
+  { assetId, note, ...video }: ItemRequest,
+  chain: readonly string[],
+): Promise<{ board: Storyboard; previous?: string }> {
+  const { workspace, slug } = video;
+  if (chain.includes(assetId))
+    throw new Error("These clips continue or match each other in a loop. Unlink one of them.");
+  const itemNow = (id: string) => findMedia(workspace.getStoryboard(slug), id)?.asset;
+  for (const id of videoSources(itemNow(assetId))) {
+    if (lacksFile(workspace, itemNow(id))) await generateItem({ ...video, assetId: id }, [...chain, assetId]);
+  }
+
+  const planned = workspace.getStoryboard(slug);
+  const place = itemOn(planned, assetId);
+  const { kind, title } = place.asset;
+  if (kind === "component") throw new Error("Components are built on the Video tab.");
+  if (!canGenerate(kind)) throw new Error("This item is a file you bring in. Import it instead.");
+  const prompt = mediaPrompt({ ...place, brief: workspace.getBrief(slug), note });
+  const { generation, ...content } = await make(video, planned, place, prompt);
+  const folder = MEDIA_FOLDERS[kind === "image" ? "image" : kind === "generated-video" ? "video" : "audio"];
+  const path = await writeGenerated(
+    workspace,
+    `${folder}/${slug}/${slugify(title || kind)}-${safeId(assetId, "item")}`,
+    content,
+  );
+
+  // Read again, so that edits made meanwhile stay.
+  const current = workspace.getStoryboard(slug);
+  const replaced = findMedia(current, assetId)?.asset;
+  if (!replaced) return { board: current };
+  const board = patchMedia(current, assetId, {
+    path,
+    prompt,
+    generatedAt: new Date().toISOString(),
+    ...(generation && { generation }),
+  });
+  workspace.saveStoryboard(slug, board);
+  return { board, previous: replaced.path };
+}
+
+async function make(
+  video: InVideo,
+  board: Storyboard,
+  { asset, scene }: MediaPlace,
+  prompt: string,
+): Promise<{ bytes: Uint8Array; ext: string; generation?: VideoGeneration }> {
+  switch (asset.kind) {
+    case "image":
+      return makeImage({ ...video, scene, prompt });
+    case "generated-video": {
+      const wantedSeconds = soundLength(video, scene) ?? FALLBACK_CLIP_SECONDS;
+      return makeVideo({ ...video, board, assetId: asset.id, prompt, wantedSeconds });
+    }
+    case "music": {
+      const lengthSeconds = soundLength(video, scene) ?? FALLBACK_MUSIC_SECONDS;
+      return { bytes: await composeMusic({ prompt, lengthSeconds }), ext: "mp3" };
+    }
+    default:
+      return { bytes: await generateSoundEffect({ text: prompt }), ext: "mp3" };
+  }
+}
+
+/** Seconds of a scene's narration, or of the whole video's; a video without any has its brief's target. */
+function soundLength({ workspace, slug }: InVideo, scene: Scene | null): number | undefined {
+  const sections = workspace
+    .getScript(slug)
+    .sections.filter(({ id }) => !scene || scene.sectionIds.includes(id));
+  const narrated = sections.reduce((sum, { durationSeconds }) => sum + (durationSeconds ?? 0), 0);
+  if (narrated > 0) return narrated;
+  return scene ? undefined : workspace.getBrief(slug).details.targetLengthSeconds || undefined;
+}
+
+const lacksFile = ({ root }: Workspace, item: MediaItem | undefined): boolean =>
+  item !== undefined && mediaStatus(item, (rel) => existsInside(root, rel)) === "generate";
+
+/** Only what lies in the video's own folders was generated; imported files lie above them. */
+function removePreviousMedia({ workspace, slug }: InVideo, previous: string | undefined): void {
+  removeReplaced(
+    workspace,
+    previous,
+    Object.values(MEDIA_FOLDERS).map((folder) => `${folder}/${slug}`),
+  );
+}

@@ -1,0 +1,187 @@
+import fs from "node:fs";
+import path from "node:path";
+import sharp from "sharp";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { eventStream } from "../../../../local-service/gateway/wire.ts";
+import { cut, failure, type ScriptedAnswer } from "../../../../local-service/index.ts";
+import { mediaItems } from "../../../shared/workspace/storyboard.ts";
+import { runFfmpeg } from "../../render/ffmpeg/index.ts";
+import { signedIn } from "../../service/testing/signed-in.ts";
+import { existsInside } from "../../workspace/index.ts";
+import { materialise } from "../clips/materialise.ts";
+import { hostingAvailable } from "../clips/uploads.ts";
+import { generateMedia, generateMediaBatch, setVideoSettings, syncBriefMedia } from "../index.ts";
+import { clip, item, scene } from "../testing/board.ts";
+
+const FILM = "POST /api/v1/gateway/video-model";
+const UPLOAD = "POST /api/v1/uploads/video-input";
+const filmed =
+  (data = "AAAA"): ScriptedAnswer =>
+  () =>
+    eventStream({ type: "result", videos: [{ type: "base64", data, mediaType: "video/mp4" }] });
+
+/** Two seconds of red and then blue at two frames a second, with four seconds of sound. */
+const makeSlowClip = (file: string) =>
+  runFfmpeg({
+    args: [
+      "-filter_complex",
+      "color=red:s=32x32:r=2:d=2,drawbox=c=blue:t=fill:enable='gte(n,3)';sine=d=4",
+      file,
+    ],
+  });
+
+test("a brief's reference becomes an item once, and items keep their ids", async () => {
+  const { workspace, slug } = await signedIn();
+  for (const name of ["Logo.png", "notes.txt"]) await workspace.addReference(slug, name, new Uint8Array(1));
+  syncBriefMedia({ workspace, slug });
+  const board = syncBriefMedia({ workspace, slug });
+  expect(board.media).toMatchObject([{ kind: "image", title: "Logo", origin: "brief" }]);
+
+  workspace.saveStoryboard(slug, { ...board, media: [clip("", { resolution: "480p" }, { tier: "fast" })] });
+  const { id } = syncBriefMedia({ workspace, slug }).media![0]!;
+  const changed = setVideoSettings({
+    workspace,
+    slug,
+    assetIds: [id],
+    settings: { model: "wan-3.0", resolution: undefined },
+  });
+  expect(changed.media).toStrictEqual([
+    { id, kind: "generated-video", title: "", detail: "", video: { model: "wan-3.0" } },
+  ]);
+});
+
+test("a batch goes on past a failure, and replaces only generated files", async () => {
+  const { service, workspace, slug } = await signedIn();
+  workspace.writeText("assets/audio/mine.mp3", "mine");
+  const media = [
+    item("bed", "music"),
+    item("../x", "sound", { title: "", detail: "Click", path: "assets/audio/mine.mp3" }),
+    item("title", "component"),
+  ];
+  workspace.saveStoryboard(slug, { scenes: [], media });
+  service.script("POST /api/v1/elevenlabs/v1/music", failure(402, { message: "No credit." }));
+  const batch = await generateMediaBatch({ workspace, slug, assetIds: ["bed", "../x", "title"] });
+  expect(batch).toMatchObject({
+    generated: [{ path: expect.stringMatching(/^assets\/audio\/demo\/sound-_x-\d+\.mp3$/) }],
+    failed: [{ error: "No credit." }, { error: "Components are built on the Video tab." }],
+  });
+  expect(service.requests[0]!.json.music_length_ms).toBe(60_000);
+
+  await generateMedia({ workspace, slug, assetId: "../x" });
+  expect(existsInside(workspace.root, batch.generated[0]!.path)).toBe(false);
+  expect(existsInside(workspace.root, "assets/audio/mine.mp3")).toBe(true);
+});
+
+test("clips in a loop fail with one message alone and another in a batch", async () => {
+  const { workspace, slug } = await signedIn();
+  workspace.saveStoryboard(slug, {
+    scenes: [],
+    media: [clip("a", { continuesFrom: "b" }), clip("b", { similarTo: "a" })],
+  });
+  await expect(generateMedia({ workspace, slug, assetId: "a" })).rejects.toThrow(
+    "continue or match each other in a loop",
+  );
+  const error = "These clips depend on each other in a loop: A → B → A. Unlink one of them.";
+  expect((await generateMediaBatch({ workspace, slug })).failed).toEqual([
+    { id: "a", error },
+    { id: "b", error },
+  ]);
+});
+
+test("a clip's inputs travel inline or hosted, and uploads are deleted after a failure too", async () => {
+  const { service, workspace, slug } = await signedIn();
+  const inWorkspace = (rel: string) => path.join(workspace.root, rel);
+  await makeSlowClip(inWorkspace("assets/move.mov"));
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(
+    inWorkspace("assets/hero.png"),
+  );
+  workspace.updateVideoSettings(slug, {
+    formats: [{ id: "4x5", aspectRatio: "4:5", width: 1080, height: 1350 }],
+  });
+  const assets = [
+    clip("dance", { model: "kling-2.6-motion", motionVideo: "assets/move.mov" }),
+    clip("cast", {
+      model: "wan-3.0",
+      resolution: "720p",
+      references: ["assets/hero.png", "assets/move.mov"],
+    }),
+  ];
+  workspace.saveStoryboard(slug, { scenes: [scene("1", { image: "assets/hero.png", assets })] });
+  service.script(FILM, filmed(), filmed());
+  expect((await generateMediaBatch({ workspace, slug })).failed).toEqual([]);
+
+  const [dance, cast] = service.requests.filter((request) => request.path.endsWith("video-model"));
+  expect(dance).toMatchObject({
+    headers: { "x-qx-video-seconds": "4" },
+    json: {
+      aspectRatio: "9:16",
+      image: { type: "file" },
+      providerOptions: {
+        klingai: { videoUrl: expect.stringMatching(/\.mov$/), characterOrientation: "image" },
+      },
+    },
+  });
+  expect(dance!.json).not.toHaveProperty("duration");
+  expect(cast!.json).toMatchObject({
+    resolution: "720x1280",
+    duration: 6,
+    generateAudio: false,
+    inputReferences: [{ type: "file" }, { type: "url", mediaType: "video/mp4" }],
+  });
+  const board = workspace.getStoryboard(slug);
+  expect(mediaItems(board)[0]!.asset.generation).toMatchObject({ mode: "motion", duration: 4 });
+
+  const refused = () =>
+    eventStream({
+      type: "error",
+      message: "Image generation was refused.",
+      errorType: "invalid_request_error",
+      statusCode: 400,
+      param: null,
+    });
+  const cases: [string, ScriptedAnswer, string][] = [
+    [FILM, refused, "Video generation was refused."],
+    [FILM, filmed(""), "The video model returned an empty clip. Try again."],
+    ["PUT /storage/*", cut, "move didn't upload. Check your connection and try again."],
+    [
+      UPLOAD,
+      () => Response.json({ mode: "direct" }),
+      "move needs hosted storage. It works with the live Ostrel service.",
+    ],
+    [UPLOAD, () => new Response("<html>"), "Couldn't prepare the video's inputs. Try again."],
+  ];
+  for (const [route, answer, message] of cases) {
+    service.script(route, answer);
+    expect(await generateMedia({ workspace, slug, assetId: "dance" }).catch((error) => error.message)).toBe(
+      message,
+    );
+  }
+  expect(workspace.getStoryboard(slug)).toEqual(board);
+  await expect.poll(() => service.stored.size).toBe(0);
+});
+
+test("the last frame is found in a slow clip whose sound goes on", async () => {
+  const { root } = (await signedIn()).workspace;
+  const dir = fs.mkdtempSync(path.join(root, "100%d"));
+  for (const name of ["slow.mp4", "slow.mkv"]) {
+    await makeSlowClip(path.join(root, name));
+    const { file } = await materialise(root, { kind: "last-frame", path: name, label: name }, dir);
+    expect((await sharp(fs.readFileSync(file)).stats()).dominant.b).toBeGreaterThan(200);
+  }
+});
+
+test("the answer about hosting is kept for ten minutes, a failed probe never", async () => {
+  const { service } = await signedIn();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  service.script(UPLOAD, cut, () => Response.json({ mode: "direct" }));
+  const answers = [await hostingAvailable(), await hostingAvailable(), await hostingAvailable()];
+  vi.setSystemTime(Date.now() + 10 * 60_000);
+  expect([...answers, await hostingAvailable(), service.requests.length]).toEqual([
+    false,
+    false,
+    false,
+    true,
+    3,
+  ]);
+});

@@ -1,0 +1,149 @@
+/** How items and their files get onto a storyboard. Nothing waits between reading a document and saving it. */
+import path from "node:path";
+import type { VideoSettings } from "../../../shared/media/video-models.ts";
+import { assetKind, type AssetEntry, type AssetKind } from "../../../shared/workspace/files.ts";
+import type { Script } from "../../../shared/workspace/script.ts";
+import {
+  findMedia,
+  mediaItems,
+  newMediaItemId,
+  patchMedia,
+  type MediaItem,
+  type MediaItemKind,
+  type MediaPlace,
+  type Storyboard,
+} from "../../../shared/workspace/storyboard.ts";
+import type { Workspace } from "../../workspace/index.ts";
+import { sceneOn } from "../images/frames.ts";
+
+export interface InVideo {
+  workspace: Workspace;
+  slug: string;
+}
+
+const KIND_FOR_FILE: Readonly<Record<AssetKind, MediaItemKind>> = {
+  image: "image",
+  video: "video",
+  audio: "sound",
+  other: "reference",
+};
+
+const itemFor = (file: AssetEntry, origin: "brief" | "added", detail: string): MediaItem => ({
+  id: newMediaItemId(),
+  kind: KIND_FOR_FILE[file.assetKind],
+  title: path.parse(file.name).name,
+  detail,
+  path: file.path,
+  origin,
+});
+
+/** Makes items of the brief's new references. One whose item was removed never returns. */
+export function syncBriefMedia({ workspace, slug }: InVideo): Storyboard {
+  const board = workspace.getStoryboard(slug);
+  const imported = board.importedReferences ?? [];
+  const known = new Set([...imported, ...mediaItems(board).map(({ asset }) => asset.path)]);
+  const fresh = workspace
+    .listReferences(slug)
+    .filter((file) => file.assetKind !== "other" && !known.has(file.path));
+  if (fresh.length === 0) {
+    // An item that was written without an id gets another at each reading, and could never be generated.
+    const again = workspace.getStoryboard(slug);
+    const hasStoredIds = mediaItems(board).every(({ asset }) => findMedia(again, asset.id));
+    return hasStoredIds ? board : save({ workspace, slug }, board);
+  }
+  return save(
+    { workspace, slug },
+    {
+      ...board,
+      media: [
+        ...(board.media ?? []),
+        ...fresh.map((file) => itemFor(file, "brief", "Attached to the brief.")),
+      ],
+      importedReferences: [...imported, ...fresh.map((file) => file.path)],
+    },
+  );
+}
+
+/** Appends items to a scene, or without one to the whole video. */
+export function addMediaItems({
+  sceneId,
+  items,
+  ...video
+}: InVideo & { sceneId?: string | null; items: readonly MediaItem[] }): Storyboard {
+  const board = video.workspace.getStoryboard(video.slug);
+  const scene = sceneId ? sceneOn(board, sceneId) : null;
+  if (items.length === 0) return board;
+  if (scene) scene.assets = [...(scene.assets ?? []), ...items];
+  else board.media = [...(board.media ?? []), ...items];
+  return save(video, board);
+}
+
+/** Copies outside files into the workspace, with an item for each. */
+export async function addMediaFiles({
+  sources,
+  ...place
+}: InVideo & { sceneId?: string | null; sources: string[] }): Promise<Storyboard> {
+  const files = await place.workspace.importMedia(sources);
+  return addMediaItems({ ...place, items: files.map((file) => itemFor(file, "added", "")) });
+}
+
+/** Copies an outside file in and makes it an item's file. */
+export async function attachMediaFile({
+  assetId,
+  source,
+  ...video
+}: InVideo & { assetId: string; source: string }): Promise<Storyboard> {
+  const [file] = await video.workspace.importMedia([source]);
+  if (!file) throw new Error("Choose a photo, image, audio file, or video.");
+  const board = video.workspace.getStoryboard(video.slug);
+  itemOn(board, assetId);
+  return save(video, patchMedia(board, assetId, { path: file.path, generatedAt: undefined }));
+}
+
+/** Copies a recording in and makes it a section's narration, without the timings of the earlier one. */
+export async function attachNarrationFile({
+  workspace,
+  slug,
+  sectionId,
+  source,
+}: InVideo & { sectionId: string; source: string }): Promise<Script> {
+  if (assetKind(source) !== "audio") throw new Error("Choose an audio file.");
+  const [file] = await workspace.importMedia([source]);
+  const script = workspace.getScript(slug);
+  const section = script.sections.find(({ id }) => id === sectionId);
+  if (!section) throw new Error("That script section no longer exists.");
+  section.audio = file!.path;
+  delete section.durationSeconds;
+  delete section.alignment;
+  delete section.transcript;
+  workspace.saveScript(slug, script);
+  return script;
+}
+
+/** Merges settings into generated-video items; a key without a value clears that setting. */
+export function setVideoSettings({
+  assetIds,
+  settings,
+  ...video
+}: InVideo & { assetIds: readonly string[]; settings: VideoSettings }): Storyboard {
+  const board = video.workspace.getStoryboard(video.slug);
+  for (const { asset } of mediaItems(board)) {
+    if (asset.kind !== "generated-video" || !assetIds.includes(asset.id)) continue;
+    const merged = Object.entries({ ...asset.video, ...settings }).filter(([, value]) => value !== undefined);
+    if (merged.length > 0) asset.video = Object.fromEntries(merged);
+    else delete asset.video;
+    if ("model" in settings) delete asset.tier;
+  }
+  return save(video, board);
+}
+
+export function itemOn(board: Storyboard, assetId: string): MediaPlace {
+  const place = findMedia(board, assetId);
+  if (!place) throw new Error("That media item is not on the storyboard.");
+  return place;
+}
+
+function save({ workspace, slug }: InVideo, board: Storyboard): Storyboard {
+  workspace.saveStoryboard(slug, board);
+  return board;
+}
