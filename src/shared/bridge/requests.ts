@@ -20,7 +20,12 @@ import type {
   FootageReport,
   MattingModelInfo,
 } from "../media/background-jobs.ts";
-import type { BeginTakeInput, NarrationOptions, NarrationSnapshot } from "../narration/session.ts";
+import type {
+  BeginTakeInput,
+  CleanupPreview,
+  NarrationOptions,
+  NarrationSnapshot,
+} from "../narration/session.ts";
 import type { Plan } from "../assistant/plans.ts";
 import type { PendingReview, ReviewDiff } from "../assistant/reviews.ts";
 import type { Script } from "../workspace/script.ts";
@@ -224,7 +229,7 @@ export interface Requests {
   "narration:setOptions": (slug: string, patch: Partial<NarrationOptions>) => void;
   "narration:beginTake": (slug: string, sectionId: string, input: BeginTakeInput) => { takeId: string };
   "narration:appendTake": (takeId: string, chunk: Uint8Array) => void;
-  "narration:appendTakePcm": (takeId: string, samples: Uint8Array) => void;
+  "narration:appendTakePcm": (takeId: string, samples: Float32Array) => void;
   "narration:cancelTake": (takeId: string) => void;
   "narration:finishTake": (slug: string, takeId: string) => void;
   "narration:discardTake": (slug: string, sectionId: string) => void;
@@ -234,11 +239,7 @@ export interface Requests {
   "narration:commitTake": (slug: string, sectionId: string) => void;
   "narration:finish": (slug: string, input: { combine?: boolean }) => void;
   "narration:cancelFinish": (slug: string) => void;
-  "narration:previewCleanup": (
-    slug: string,
-    sectionId: string,
-    settings: CleanupSettings,
-  ) => { original: string; cleaned: string; version: string };
+  "narration:previewCleanup": (slug: string, sectionId: string, settings: CleanupSettings) => CleanupPreview;
   "narration:cleanupPresets": () => CleanupPresetState;
   "narration:saveCleanupPreset": (input: {
     id?: string;
@@ -247,7 +248,7 @@ export interface Requests {
   }) => { id: string; state: CleanupPresetState };
   "narration:renameCleanupPreset": (id: string, name: string) => CleanupPresetState;
   "narration:deleteCleanupPreset": (id: string) => CleanupPresetState;
-  "narration:setDefaultCleanupPreset": (id?: string) => CleanupPresetState;
+  "narration:setDefaultCleanupPreset": (id?: string | null) => CleanupPresetState;
 }
 
 export type RequestChannel = keyof Requests;

@@ -23,6 +23,7 @@ export interface NarrationTake {
 }
 
 export interface NarrationEntry {
+  sectionId: string;
   status: "recorded" | "transcribing" | "editing" | "kept" | "mastered";
   /** The section's text when the take was recorded. */
   scriptText: string;
@@ -39,13 +40,22 @@ export interface NarrationEntry {
 
 /** A video's recording state, kept in its narration folder. */
 export interface NarrationSession {
+  version: 1;
   options: NarrationOptions;
   sections: Record<string, NarrationEntry>;
   finishedAt?: string;
   masteredWith?: CleanupSettings;
   /** The voice-training file. */
   combined?: string;
-  combinedQuality?: { durationSeconds: number; noiseFloorDb: number | null; clippedSections: number };
+  combinedQuality?: TrainingQuality;
+}
+
+/** What was measured in the voice-training file. */
+export interface TrainingQuality {
+  durationSeconds: number;
+  noiseFloorDb: number | null;
+  /** How many sections were recorded so loud that they clip. */
+  clippedSections: number;
 }
 
 /** One section that a person records. */
@@ -87,6 +97,14 @@ export type NarrationProgress = { slug: string; message?: string } & (
       fraction?: number;
     }
 );
+
+/** A section's sound before and after clean-up, as workspace paths. */
+export interface CleanupPreview {
+  original: string;
+  cleaned: string;
+  /** Differs for each preview, so that a page loads the file again. */
+  version: string;
+}
 
 export interface BeginTakeInput {
   video?: boolean;

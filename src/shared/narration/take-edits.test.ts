@@ -6,6 +6,7 @@ import {
   keepSegments,
   mapTime,
   remapWords,
+  storedEdits,
   trimBounds,
   type TakeEdits,
 } from "./take-edits.ts";
@@ -105,4 +106,21 @@ test("equal edits have equal names", () => {
   const changed = { removed: [3, 1], pauses: { 10: 1, 2: 0.5 }, trimEnds: true, trimStart: 1.25 };
   expect(editsHash({ takeId: "t1", edits: changed })).toBe("t1|1,3|2:0.5,10:1|1:1.25:");
   expect(editsHash({ takeId: "t1", edits: EMPTY_EDITS })).toBe("t1|||1::");
+});
+
+test("stored edits keep only word indices and times", () => {
+  const sent = {
+    removed: [3, 1, 3, -1, 1.5, "2", NaN, null],
+    pauses: { 0: 0.25, 2: 0, 4: -1, 5: Infinity, 6: "1,amovie=x", "-1": 1, "1.5": 1, "01": 1, a: 1 },
+    trimEnds: true,
+    trimStart: 1.23456,
+    trimEnd: -1,
+  };
+  expect(storedEdits(sent)).toEqual({
+    removed: [1, 3],
+    pauses: { 0: 0.25, 2: 0 },
+    trimEnds: true,
+    trimStart: 1.235,
+  });
+  expect(storedEdits({ removed: "1", pauses: [1] })).toEqual({ removed: [], pauses: {}, trimEnds: false });
 });

@@ -1,9 +1,10 @@
+import { fieldsOf } from "../base/objects.ts";
 import { toMilliseconds } from "../base/times.ts";
 import type { SpeechWord, WordTiming } from "../transcript.ts";
 
 /** What was heard in a take, as it is kept beside it. */
 export interface TakeTranscript {
-  language: string;
+  language?: string;
   durationSeconds: number;
   words: SpeechWord[];
 }
@@ -42,12 +43,16 @@ export const takeWords = (transcript: Pick<TakeTranscript, "words">): WordTiming
     .filter(({ type }) => type === "word")
     .map(({ text, start, end }) => ({ text: text.trim(), start, end }));
 
-/** Edits as they are stored: each removed word once and in order, times to the millisecond. */
-export function storedEdits({ removed, pauses, trimEnds, trimStart, trimEnd }: TakeEdits): TakeEdits {
+/**
+ * Edits as they are stored, from whatever a page or a file holds: each removed word once and in order, times to the
+ * millisecond. What is no word index or no time is dropped, because these numbers reach a filter graph.
+ */
+export function storedEdits(input: unknown): TakeEdits {
+  const { removed, pauses, trimEnds, trimStart, trimEnd } = fieldsOf(input);
   const edits: TakeEdits = {
-    removed: [...new Set(removed)].sort((a, b) => a - b),
-    pauses: { ...pauses },
-    trimEnds,
+    removed: [...new Set(Array.isArray(removed) ? removed.filter(isIndex) : [])].sort((a, b) => a - b),
+    pauses: Object.fromEntries(Object.entries(fieldsOf(pauses)).filter(isPause)),
+    trimEnds: Boolean(trimEnds),
   };
   if (isTime(trimStart)) edits.trimStart = toMilliseconds(trimStart);
   if (isTime(trimEnd)) edits.trimEnd = toMilliseconds(trimEnd);
@@ -55,6 +60,9 @@ export function storedEdits({ removed, pauses, trimEnds, trimStart, trimEnd }: T
 }
 
 const isTime = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0;
+const isIndex = (value: unknown): value is number => Number.isSafeInteger(value) && isTime(value);
+const isPause = (pause: [string, unknown]): pause is [string, number] =>
+  /^(0|[1-9]\d*)$/.test(pause[0]) && isTime(pause[1]);
 
 /**
  * The silence between kept word `a` and the next kept word `b`, as the part that belongs after `a` and the part
