@@ -32,4 +32,4 @@ export {
 export { copyFrom, placeFile, type WriteStep } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";
-export { writeFile, writeJson } from "./write-file.ts";
+export { temporaryFor, writeFile, writeJson } from "./write-file.ts";

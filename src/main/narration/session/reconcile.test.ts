@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import type { NarrationEntry, NarrationSession } from "../../../shared/narration/session.ts";
+import { EMPTY_EDITS } from "../../../shared/narration/take-edits.ts";
+import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { bySection, reconcileSession } from "./reconcile.ts";
+
+const RECORDED = "Five words as first written.";
+const ENTRY: NarrationEntry = {
+  sectionId: "one",
+  status: "recorded",
+  scriptText: RECORDED,
+  speakerId: "earlier",
+  take: { id: "t1", recordedAt: "then", audio: "t1.wav", durationSeconds: 9 },
+  edits: EMPTY_EDITS,
+};
+const TAKE = { id: "t1", scriptText: RECORDED, recordedAt: "then", video: "one.mp4" };
+const COMMITTED = { text: "As spoken.", audio: "there.mp3", durationSeconds: 4, take: TAKE };
+const KEPT = { status: "kept", committedHash: "key" } as const;
+
+function reconcile(
+  sections: Partial<ScriptSection>[],
+  entries: Partial<NarrationEntry>[],
+  running: string[] = [],
+) {
+  const script: Script = {
+    title: "",
+    speakers: [
+      { id: "me", name: "Ada", kind: "manual" },
+      { id: "voice", name: "Rachel", voiceId: "v" },
+    ],
+    sections: sections.map((section) => ({ id: "one", speakerId: "me", text: RECORDED, ...section })),
+  };
+  const stored = bySection(entries.map((entry) => ({ ...ENTRY, ...entry })));
+  const session: NarrationSession = { version: 1, options: {}, sections: stored };
+  return reconcileSession({
+    session,
+    script,
+    exists: (file) => file === "there.mp3",
+    running: new Set(running),
+  });
+}
+
+test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, object, object?]>([
+  ["nothing yet", {}, null, { state: "not-recorded", durationSeconds: undefined, mastered: false }],
+  ["audio that is gone", { audio: "gone.mp3" }, null, { state: "not-recorded", audio: undefined }],
+  [
+    "an attached file",
+    { audio: "there.mp3", durationSeconds: 3 },
+    null,
+    { state: "done", mastered: true, durationSeconds: 3 },
+  ],
+  ["a take over an attached file", { audio: "there.mp3" }, {}, { state: "recorded", durationSeconds: 9 }, {}],
+  ["a stranded transcription", {}, { status: "transcribing" }, { state: "recorded" }, {}],
+  ["a transcribed take", {}, { status: "editing" }, { state: "needs-review" }, { status: "editing" }],
+  ["a rewritten text", { text: "New." }, {}, { text: "New.", estimateSeconds: 2 }, { scriptChanged: true }],
+  ["a text that is back", { text: ` ${RECORDED}\n` }, { scriptChanged: true }, { text: RECORDED }, {}],
+  [
+    "a committed take",
+    COMMITTED,
+    KEPT,
+    { state: "done", text: RECORDED, durationSeconds: 4, video: "one.mp4", mastered: false },
+    KEPT,
+  ],
+  ["a mastered take", { ...COMMITTED, take: { ...TAKE, masteredAt: "now" } }, KEPT, { mastered: true }, KEPT],
+  [
+    "lost final audio",
+    { ...COMMITTED, audio: "gone.mp3" },
+    KEPT,
+    { state: "needs-review", durationSeconds: 9 },
+    KEPT,
+  ],
+  ["a released take", {}, KEPT, { state: "needs-review" }, { status: "editing" }],
+  [
+    "a detached take",
+    COMMITTED,
+    { ...KEPT, detached: true },
+    { state: "done" },
+    { status: "kept", detached: false },
+  ],
+])("the step and entry of a section with %s", (_, section, entry, step, reconciled) => {
+  const { steps, session } = reconcile([section], entry ? [entry] : []);
+  expect(steps).toMatchObject([step]);
+  expect(session.sections.one).toEqual(reconciled && { ...ENTRY, speakerId: "me", ...reconciled });
+  expect(steps[0]!.session).toBe(session.sections.one);
+});
+
+test("only manual sections are steps, other entries are detached or orphaned, and a running job keeps its status", () => {
+  const { steps, session, orphaned } = reconcile(
+    [{ id: "voiced", speakerId: "voice" }, { id: "constructor" }, { id: "one" }],
+    [{ sectionId: "voiced", ...KEPT }, { status: "transcribing" }, { sectionId: "gone" }],
+    ["one"],
+  );
+  expect(steps).toMatchObject([
+    { sectionId: "constructor", index: 0, total: 2, speakerName: "Ada", state: "not-recorded" },
+    { sectionId: "one", index: 1, total: 2, session: { status: "transcribing" } },
+  ]);
+  expect(Object.keys(session.sections)).toEqual(["voiced", "one"]);
+  expect(session.sections.voiced).toEqual({ ...ENTRY, sectionId: "voiced", ...KEPT, detached: true });
+  expect(orphaned).toMatchObject([{ sectionId: "gone" }]);
+});

@@ -1,0 +1,98 @@
+import { estimateSpeechSeconds } from "../../../shared/base/times.ts";
+import type { NarrationEntry, NarrationSession, NarrationStep } from "../../../shared/narration/session.ts";
+import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { isManual, speakerOf } from "./script.ts";
+import { entryOf } from "./session.ts";
+
+/**
+ * Brings a session in line with its script, which changes without it. Returns the session, one step for each section
+ * that a person records, and the entries whose sections are gone.
+ */
+export function reconcileSession({
+  session: stored,
+  script,
+  exists,
+  running,
+}: {
+  session: NarrationSession;
+  script: Script;
+  exists: (file: string) => boolean;
+  /** Ids of the sections that a job works on. */
+  running: ReadonlySet<string>;
+}): { session: NarrationSession; steps: NarrationStep[]; orphaned: NarrationEntry[] } {
+  const entries: NarrationEntry[] = [];
+  const orphaned: NarrationEntry[] = [];
+  for (const entry of Object.values(stored.sections)) {
+    const section = script.sections.find(({ id }) => id === entry.sectionId);
+    if (!section) orphaned.push(entry);
+    else if (isManual(script, section)) entries.push(reconcileEntry(entry, section, running));
+    else entries.push({ ...entry, detached: true });
+  }
+  const session = { ...stored, sections: bySection(entries) };
+
+  const manual = script.sections.filter((section) => isManual(script, section));
+  const steps = manual.map((section, index) => ({
+    sectionId: section.id,
+    index,
+    total: manual.length,
+    speakerId: section.speakerId,
+    speakerName: speakerOf(script, section)?.name ?? "Speaker",
+    ...recordingOf(section, entryOf(session, section.id), exists),
+  }));
+  return { session, steps, orphaned };
+}
+
+export const bySection = (entries: readonly NarrationEntry[]): NarrationSession["sections"] =>
+  Object.fromEntries(entries.map((entry) => [entry.sectionId, entry]));
+
+const isCommitted = ({ status }: NarrationEntry) => status === "kept" || status === "mastered";
+
+function reconcileEntry(
+  stored: NarrationEntry,
+  section: ScriptSection,
+  running: ReadonlySet<string>,
+): NarrationEntry {
+  const entry = { ...stored, speakerId: section.speakerId };
+  if (entry.detached) {
+    entry.detached = false;
+    delete entry.committedHash;
+  }
+  // The app ended during the transcription.
+  if (entry.status === "transcribing" && !running.has(section.id)) entry.status = "recorded";
+
+  const wasRewritten = entry.scriptText.trim() !== section.text.trim();
+  if (wasRewritten && !isCommitted(entry) && !section.take) entry.scriptChanged = true;
+  else delete entry.scriptChanged;
+
+  if (isCommitted(entry) && !section.take) {
+    entry.status = "editing";
+    delete entry.committedHash;
+  }
+  return entry;
+}
+
+function recordingOf(
+  section: ScriptSection,
+  entry: NarrationEntry | undefined,
+  exists: (file: string) => boolean,
+) {
+  const { take } = section;
+  const audio = section.audio && exists(section.audio) ? section.audio : undefined;
+  const isDone = Boolean(audio && (take || !entry));
+  const recordedText = take?.scriptText ?? entry?.scriptText ?? section.text;
+  return {
+    text: entry?.scriptChanged ? section.text : recordedText,
+    estimateSeconds: estimateSpeechSeconds(recordedText),
+    durationSeconds: isDone ? section.durationSeconds : entry?.take.durationSeconds,
+    state: isDone ? "done" : stateOf(entry),
+    audio,
+    video: take?.video,
+    mastered: isDone && (!take || Boolean(take.masteredAt)),
+    session: entry,
+  } satisfies Partial<NarrationStep>;
+}
+
+function stateOf(entry: NarrationEntry | undefined): NarrationStep["state"] {
+  if (!entry) return "not-recorded";
+  return entry.status === "recorded" || entry.status === "transcribing" ? "recorded" : "needs-review";
+}

@@ -1,0 +1,149 @@
+/** Takes that are being spoken. They stream into part files, and reach the session only when they are finished. */
+import { randomBytes } from "node:crypto";
+import type { BeginTakeInput } from "../../../shared/narration/session.ts";
+import { EMPTY_EDITS, storedEdits } from "../../../shared/narration/take-edits.ts";
+import { hasAudioStream, inputArgs, probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
+import type { Workspace } from "../../workspace/index.ts";
+import { narrationPaths, writablePath } from "../session/files.ts";
+import { beforeQuitting } from "../session/jobs.ts";
+import { sectionFor } from "../session/script.ts";
+import { readEntry, updateSection } from "../session/session.ts";
+import { StagedFiles } from "../session/staged-files.ts";
+import { discardTake } from "./discard.ts";
+import { TakePart } from "./take-part.ts";
+
+const SHORTEST_SECONDS = 0.3;
+
+interface OpenTake {
+  id: string;
+  workspace: Workspace;
+  slug: string;
+  sectionId: string;
+  /** Whether the camera is recorded. */
+  video: boolean;
+  /** The recorder's WebM. */
+  media: TakePart;
+  /** Mono 32-bit float samples of the same sound, without the recorder's compression. */
+  pcm?: { part: TakePart; sampleRate: number };
+  /** Stops watching for the end of the page that records. */
+  unsubscribe?: () => void;
+}
+
+const openTakes = new Map<string, OpenTake>();
+
+/** Opens a take. It is cancelled when `signal` aborts, unless it is being finished by then. */
+export function beginTake(
+  workspace: Workspace,
+  slug: string,
+  sectionId: string,
+  { video, replace, sampleRate, signal }: BeginTakeInput & { signal?: AbortSignal },
+): { takeId: string } {
+  if (signal?.aborted) throw new Error("Cancelled");
+  const section = sectionFor(workspace, slug, sectionId);
+  const id = `t${Date.now().toString(36)}${randomBytes(2).toString("hex")}`;
+  // A place where the take can't be kept is refused now, and not after it was spoken.
+  writablePath(workspace, narrationPaths(slug).section(sectionId).take(id).audio);
+  const isRecorded = Boolean(section.take ?? readEntry(workspace, slug, sectionId));
+  if (isRecorded && !replace) {
+    throw new Error("This section already has a recording. Delete it first to record again.");
+  }
+
+  const media = new TakePart(workspace.root, `${id}.part.webm`);
+  const take: OpenTake = { id, workspace, slug, sectionId, video: Boolean(video), media };
+  try {
+    if (typeof sampleRate === "number" && sampleRate >= 8000 && sampleRate <= 192_000) {
+      take.pcm = { part: new TakePart(workspace.root, `${id}.part.f32`), sampleRate: Math.round(sampleRate) };
+    }
+    // Last of what can fail, so that the old recording only goes when the new one begins.
+    if (isRecorded) discardTake(workspace, slug, sectionId);
+  } catch (error) {
+    void removeParts(take);
+    throw error;
+  }
+
+  const cancel = () => void cancelTake(id);
+  signal?.addEventListener("abort", cancel);
+  take.unsubscribe = () => signal?.removeEventListener("abort", cancel);
+  openTakes.set(id, take);
+  return { takeId: id };
+}
+
+export async function appendTake(takeId: string, chunk: unknown): Promise<void> {
+  const { media } = requireOpen(takeId);
+  if (!(chunk instanceof Uint8Array)) throw new Error("That part of the recording isn't recorded media.");
+  await media.append(chunk);
+}
+
+export async function appendTakePcm(takeId: string, samples: unknown): Promise<void> {
+  const { pcm } = requireOpen(takeId);
+  if (!pcm) throw new Error("This recording isn't taking lossless audio.");
+  if (!(samples instanceof Float32Array)) throw new Error("That part of the recording isn't audio samples.");
+  await pcm.part.append(samples);
+}
+
+export async function cancelTake(takeId: string): Promise<void> {
+  if (openTakes.has(takeId)) await beforeQuitting(removeParts(unregister(takeId)));
+}
+
+/** Turns the parts into the take's files and makes it its section's recording. On failure the section is unchanged. */
+export async function finishTake(takeId: string): Promise<void> {
+  const take = unregister(takeId);
+  await beforeQuitting(saveTake(take).finally(() => removeParts(take)));
+}
+
+function requireOpen(takeId: string): OpenTake {
+  const take = openTakes.get(takeId);
+  if (!take) throw new Error("That recording has already finished.");
+  return take;
+}
+
+function unregister(takeId: string): OpenTake {
+  const take = requireOpen(takeId);
+  openTakes.delete(takeId);
+  take.unsubscribe?.();
+  return take;
+}
+
+const removeParts = ({ media, pcm }: OpenTake) => Promise.all([media.remove(), pcm?.part.remove()]);
+
+async function saveTake(take: OpenTake): Promise<void> {
+  const { id, workspace, slug, sectionId, video, media } = take;
+  await Promise.all([media.close(), take.pcm?.part.close()]);
+  const pcm = take.pcm?.part.size ? take.pcm : undefined;
+  if (!pcm && media.size === 0) throw new Error("Nothing was recorded. Check your microphone and try again.");
+  const { text: scriptText, speakerId } = sectionFor(workspace, slug, sectionId);
+  if ((video || !pcm) && !(await hasAudioStream(media.file))) {
+    throw new Error("That recording is damaged and can't be read. Try again.");
+  }
+
+  const paths = narrationPaths(slug).section(sectionId).take(id);
+  using files = new StagedFiles(workspace);
+  const wav = files.stage(paths.audio);
+  await runFfmpeg({ args: takeAudioArgs({ media, pcm }, wav) });
+  if (video) {
+    const webm = files.stage(paths.video);
+    await runFfmpeg({ args: ["-y", "-fflags", "+genpts", ...inputArgs(media.file), "-c", "copy", webm] });
+  }
+  const durationSeconds = (await probeDurationSeconds(wav)) ?? 0;
+  if (durationSeconds < SHORTEST_SECONDS) throw new Error("That recording was too short. Try again.");
+
+  const recordedAt = new Date().toISOString();
+  files.publish(() =>
+    updateSection(workspace, slug, sectionId, () => ({
+      sectionId,
+      status: "recorded",
+      scriptText,
+      speakerId,
+      take: { id, recordedAt, audio: paths.audio, ...(video && { video: paths.video }), durationSeconds },
+      edits: storedEdits(EMPTY_EDITS),
+    })),
+  );
+}
+
+/** Raw samples keep the rate that they were captured at. */
+function takeAudioArgs({ media, pcm }: Pick<OpenTake, "media" | "pcm">, wav: string): string[] {
+  const source = pcm
+    ? ["-f", "f32le", "-ar", String(pcm.sampleRate), "-ac", "1", "-i", pcm.part.file]
+    : [...inputArgs(media.file), "-vn", "-ac", "1", "-ar", "48000"];
+  return ["-y", ...source, "-c:a", "pcm_s24le", wav];
+}

@@ -1,0 +1,58 @@
+import fs from "node:fs";
+import path from "node:path";
+import { promisify } from "node:util";
+import { errorText } from "../../../shared/base/errors.ts";
+import { metaFolder, metaPath } from "../../workspace/index.ts";
+
+const FOLDER = "tmp/narration";
+
+/** One stream of a take on its way to the disk, in the workspace's metadata folder. */
+export class TakePart {
+  readonly file: string;
+  /** Bytes handed in so far. */
+  size = 0;
+  readonly #descriptor: number;
+  /** The last write. Once one has failed, all later ones reject too: the file would have a hole. */
+  #written: Promise<void> = Promise.resolve();
+  #closed: Promise<void> | undefined;
+
+  constructor(root: string, name: string) {
+    this.file = path.join(metaFolder(root, FOLDER), name);
+    this.#descriptor = fs.openSync(this.file, "wx");
+  }
+
+  /** Resolves when these bytes, and all before them, are written. */
+  append(bytes: Uint8Array | Float32Array): Promise<void> {
+    this.size += bytes.byteLength;
+    const write = () => promisify(fs.writeFile)(this.#descriptor, bytes).catch(explain);
+    return (this.#written = this.#written.then(write));
+  }
+
+  /** Rejects when a write has failed. */
+  close(): Promise<void> {
+    return (this.#closed ??= this.#written.finally(() => promisify(fs.close)(this.#descriptor)));
+  }
+
+  /** Never rejects: a file that stays is cleared after the app's next start. */
+  async remove(): Promise<void> {
+    await this.close().catch(() => undefined);
+    await fs.promises.rm(this.file, { force: true }).catch((error) => console.error("[narration]", error));
+  }
+}
+
+function explain(cause: NodeJS.ErrnoException): never {
+  const reason =
+    cause.code === "ENOSPC" ? "The disk is full. Free some space and try again." : errorText(cause);
+  throw new Error(`The recording couldn't be saved. ${reason}`, { cause });
+}
+
+/** Deletes the parts of takes that an earlier run of the app never finished. */
+export function clearAbandonedParts(root: string): void {
+  const folder = metaPath(root, FOLDER);
+  if (!fs.existsSync(folder)) return;
+  for (const name of fs.readdirSync(folder)) {
+    const file = path.join(folder, name);
+    const stats = fs.lstatSync(file, { throwIfNoEntry: false });
+    if (stats?.isFile() && stats.mtimeMs < performance.timeOrigin) fs.rmSync(file, { force: true });
+  }
+}

@@ -1,0 +1,168 @@
+import fs from "node:fs";
+import { expect, test, vi } from "vitest";
+import { EMPTY_EDITS } from "../../../shared/narration/take-edits.ts";
+import { narrationHooks } from "../lifecycle.ts";
+import { snapshot } from "../session/snapshot.ts";
+import { Booth, decode, ffmpeg, hearing, RATE, tones } from "../testing/booth.ts";
+import { discardTake } from "./discard.ts";
+import { keepTake } from "./keep.ts";
+import { appendTake, appendTakePcm, beginTake, cancelTake, finishTake } from "./open-takes.ts";
+import { transcriptOf } from "./stored-take.ts";
+
+const PARTS = ".ostrel/tmp/narration";
+const SPEECH = tones(2);
+const rateOf = (wav: string) => fs.readFileSync(wav).readUInt32LE(24);
+
+test("samples reach the take in the order sent, at the rate that they were captured at", async () => {
+  using booth = new Booth();
+  const { takeId } = beginTake(...booth.video, "one", { sampleRate: RATE + 0.4 });
+  const { samples } = SPEECH;
+  await appendTakePcm(takeId, samples.subarray(0, 1000));
+  expect(fs.statSync(booth.file(`${PARTS}/${takeId}.part.f32`)).size).toBe(4000);
+  await expect(appendTakePcm(takeId, new Uint8Array(3))).rejects.toThrow("isn't audio samples.");
+  await expect(appendTake(takeId, "text")).rejects.toThrow("isn't recorded media.");
+  for (let at = 1000; at < samples.length; at += 500)
+    void appendTakePcm(takeId, samples.subarray(at, at + 500));
+  await finishTake(takeId);
+
+  const audio = `videos/demo/narration/takes/one/${takeId}.wav`;
+  expect(booth.entry()).toEqual({
+    sectionId: "one",
+    status: "recorded",
+    scriptText: "Text of one.",
+    speakerId: "me",
+    take: { id: takeId, recordedAt: expect.any(String), audio, durationSeconds: 1.4 },
+    edits: EMPTY_EDITS,
+  });
+  expect(rateOf(booth.file(audio))).toBe(RATE);
+  expect(decode(booth.file(audio)).every((sample, at) => Math.abs(sample - samples[at]!) < 1e-6)).toBe(true);
+  expect(booth.files(".ostrel/tmp")).toEqual({});
+  await expect(appendTakePcm(takeId, samples)).rejects.toThrow("That recording has already finished.");
+  expect(() => beginTake(...booth.video, "one", {})).toThrow("This section already has a recording.");
+});
+
+test.each([7999, 192_001])(
+  "with a sample rate of %i the sound comes from the recorder's file",
+  async (sampleRate) => {
+    using booth = new Booth();
+    const { takeId } = beginTake(...booth.video, "one", { sampleRate });
+    await expect(appendTakePcm(takeId, SPEECH.samples)).rejects.toThrow(
+      "This recording isn't taking lossless audio.",
+    );
+    await appendTake(takeId, ffmpeg("-f", "lavfi", "-i", "sine=d=0.5", "-c:a", "libopus", "-f", "webm", "-"));
+    await finishTake(takeId);
+    expect(rateOf(booth.file(booth.entry()!.take.audio))).toBe(48_000);
+  },
+);
+
+test("a take that fails to finish leaves the good take of another window alone", async () => {
+  using booth = new Booth();
+  const silent = await booth.speak({ ...SPEECH, samples: new Float32Array() });
+  const short = await booth.speak({ ...SPEECH, samples: new Float32Array(0.2 * RATE) });
+  const damaged = await booth.speak({ ...SPEECH, webm: new Uint8Array(500).fill(7) });
+  const late = await booth.speak(SPEECH);
+  await booth.record(SPEECH);
+  const recorded = booth.files("videos/demo/narration");
+
+  await expect(finishTake(silent)).rejects.toThrow(
+    "Nothing was recorded. Check your microphone and try again.",
+  );
+  await expect(finishTake(short)).rejects.toThrow("That recording was too short. Try again.");
+  await expect(finishTake(damaged)).rejects.toThrow("That recording is damaged");
+  booth.changeSection("one", { speakerId: "somebody" });
+  await expect(finishTake(late)).rejects.toThrow("Only sections with a manual speaker are recorded here.");
+  expect(booth.files("videos/demo/narration")).toEqual(recorded);
+  expect(booth.files(".ostrel/tmp")).toEqual({});
+});
+
+test("a full disk rejects that write, the later ones and the finish", async () => {
+  using booth = new Booth();
+  const takeId = await booth.speak(SPEECH);
+  const full = Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
+  using write = vi.spyOn(fs, "writeFile");
+  write.mockImplementationOnce((_file, _bytes, done) => done(full));
+  await expect(appendTakePcm(takeId, SPEECH.samples)).rejects.toThrow("The disk is full.");
+  await expect(appendTakePcm(takeId, SPEECH.samples)).rejects.toThrow("The disk is full.");
+  await expect(finishTake(takeId)).rejects.toThrow("The disk is full.");
+  expect(booth.files(".ostrel/tmp")).toEqual({});
+});
+
+test("a take ends with its page unless it is being finished, and quitting waits for that", async () => {
+  using booth = new Booth(["one", "two"]);
+  const page = new AbortController();
+  const begin = (id: string) =>
+    beginTake(...booth.video, id, { sampleRate: RATE, signal: page.signal }).takeId;
+  const [finished, open] = [begin("one"), begin("two")];
+  void appendTakePcm(finished, SPEECH.samples);
+  void finishTake(finished);
+  page.abort();
+  await narrationHooks.quit!();
+  expect(Object.keys(booth.session().sections)).toEqual(["one"]);
+  expect(booth.files(".ostrel/tmp")).toEqual({});
+  await expect(finishTake(open)).rejects.toThrow("That recording has already finished.");
+});
+
+test("opening a workspace clears the parts of an earlier run, and not those of an open take", async () => {
+  using booth = new Booth();
+  const takeId = await booth.speak(SPEECH);
+  fs.writeFileSync(booth.file(`${PARTS}/told.part.f32`), "");
+  fs.utimesSync(booth.file(`${PARTS}/told.part.f32`), 1, 1);
+  await narrationHooks.workspaceOpened!(booth.workspace);
+  expect(Object.keys(booth.files(PARTS))).toEqual([`${takeId}.part.f32`, `${takeId}.part.webm`]);
+  await cancelTake(takeId);
+  await cancelTake(takeId);
+  expect(booth.files(PARTS)).toEqual({});
+});
+
+test("a failed transcription can be repeated, and a good one is never paid for twice", async () => {
+  using booth = new Booth();
+  const transcribe = vi.fn(hearing(SPEECH.words));
+  await expect(keepTake(...booth.video, "one", transcribe)).rejects.toThrow("Record this section first.");
+  await booth.record(SPEECH);
+  await expect(keepTake(...booth.video, "one", hearing([]))).rejects.toThrow("No speech was heard");
+  expect(booth.entry()).toMatchObject({ status: "recorded", error: expect.stringContaining("No speech") });
+  expect(transcriptOf(...booth.video, "one")).toBeNull();
+
+  const keeping = keepTake(...booth.video, "one", transcribe);
+  expect(snapshot(...booth.video).session.sections.one?.status).toBe("transcribing");
+  const transcript = await keeping;
+  expect(await keepTake(...booth.video, "one", transcribe)).toEqual(transcript);
+  expect(transcriptOf(...booth.video, "one")).toEqual(transcript);
+  expect(transcribe.mock.calls).toEqual([[{ abs: booth.file(booth.entry()!.take.audio), diarize: false }]]);
+  expect(booth.entry()).toMatchObject({ status: "editing", take: { language: "eng" } });
+  expect(booth.entry()).not.toHaveProperty("error");
+});
+
+test("a take that was recorded during a transcription doesn't get the old one's words", async () => {
+  using booth = new Booth();
+  await booth.record(SPEECH);
+  let replaced = {};
+  const keeping = keepTake(...booth.video, "one", async (file) => {
+    await booth.record(SPEECH);
+    replaced = booth.files();
+    return hearing(SPEECH.words)(file);
+  });
+  await expect(keeping).rejects.toThrow("That recording was deleted or replaced meanwhile.");
+  expect(booth.files()).toEqual(replaced);
+});
+
+test("discarding deletes the take's own files, and never one that was attached later", async () => {
+  using booth = new Booth(["one", "two"]);
+  await Promise.all([booth.commit(SPEECH), booth.commit(SPEECH, "two")]);
+  booth.workspace.writeText("assets/audio/attached.mp3", "sound");
+  booth.workspace.writeText("assets/video/holiday.mp4", "film");
+  const take = { ...booth.section("two").take!, video: "assets/video/holiday.mp4" };
+  const cleared = { alignment: undefined, transcript: undefined, durationSeconds: undefined };
+  booth.changeSection("two", { audio: "assets/audio/attached.mp3", take, ...cleared });
+
+  discardTake(...booth.video, "one");
+  discardTake(...booth.video, "two");
+  expect(booth.workspace.getScript(booth.slug).sections).toEqual([
+    { id: "one", speakerId: "me", text: "Text of one." },
+    { id: "two", speakerId: "me", text: "Text of two.", audio: "assets/audio/attached.mp3" },
+  ]);
+  expect(Object.keys(booth.files("videos/demo/narration"))).toEqual(["session.json"]);
+  const assets = Object.keys(booth.files("assets"));
+  expect(assets).toEqual(expect.arrayContaining(["audio/attached.mp3", "video/holiday.mp4"]));
+  expect(assets.join()).not.toContain("demo-one");
+});
