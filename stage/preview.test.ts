@@ -209,3 +209,27 @@ test("brings sound to the very place after scrubbing, and after a small step whi
   await stage.say({ type: "seek", frame: step });
   await inStep(step, 0.2);
 });
+
+test("blurs what is behind a backdrop filter, however small the picture is shown", async () => {
+  await site.write(
+    "components/Glass.tsx",
+    `import { AbsoluteFill } from "ostrel";
+    export default () => <AbsoluteFill style={{ background: "conic-gradient(#f00 25%, #0f0 0 50%, #00f 0 75%, #ff0 0)" }}>
+      <div style={{ position: "absolute", inset: "25%", backdropFilter: "blur(24px)" }} />
+    </AbsoluteFill>;`,
+  );
+  await using stage = await site.preview(SIZE);
+  await stage.say(await site.message(video([[{ component: "components/Glass.tsx", frames: 1 }]])));
+  await stage.heard(isReady);
+  // Inside the glass: three of its quarters, and the edge between two.
+  const seen = async () => {
+    const pixels = await sharp(await stage.page.capture("png"))
+      .removeAlpha()
+      .raw()
+      .toBuffer();
+    const at = (x: number, y: number) => [...pixels.subarray((y * SIZE.width + x) * 3).subarray(0, 3)];
+    const colours = [at(250, 120), at(250, 180), at(150, 180), at(250, 150)];
+    return colours.map((colour) => colour.map((level) => (level < 30 ? 0 : level > 225 ? 2 : 1)).join(""));
+  };
+  await expect.poll(seen, { timeout: 15_000 }).toEqual(["200", "020", "002", "110"]);
+});

@@ -1,4 +1,12 @@
-import { Component, useMemo, useSyncExternalStore, type CSSProperties, type ReactNode } from "react";
+import {
+  Component,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useSyncExternalStore,
+  type CSSProperties,
+  type ReactNode,
+} from "react";
 import { clamp } from "../../src/shared/base/numbers.ts";
 import type { VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { StoryboardProvider, type VideoConfig } from "../engine/core/index.ts";
@@ -8,6 +16,7 @@ import { ErrorCard } from "../modules/error-card.tsx";
 import { describeThrown, reportStageError } from "../reports.ts";
 import { RENDER_MODE, type StageState } from "../state.ts";
 import { composeView } from "./compose.tsx";
+import { frameTransform } from "./frame-transform.ts";
 
 /** `durationInFrames` is the length of what the view shows. */
 type RootProps = StageState & { durationInFrames: number };
@@ -99,15 +108,20 @@ function ScaledFrame({
     Math.min((innerWidth - 2 * MARGIN) / width, (innerHeight - 2 * MARGIN) / height),
   );
   const scale = Number.isFinite(fitting) && fitting > 0 ? fitting : 1;
+  const frame = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    frame.current!.style.transform = frameTransform(frame.current!, scale);
+  });
   const style = {
     width,
     height,
+    // Already there when the components first measure themselves.
     transform: `scale(${scale})`,
     ...(transparent ? { "--qx-checker": `${CHECKER / scale}px` } : { background: "#000" }),
   } as CSSProperties;
   return (
     <div className="qx-sheet" style={{ width: width * scale, height: height * scale }}>
-      <div id="qx-frame" className={transparent ? "qx-transparent" : undefined} style={style}>
+      <div ref={frame} id="qx-frame" className={transparent ? "qx-transparent" : undefined} style={style}>
         {children}
       </div>
     </div>
