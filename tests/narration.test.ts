@@ -114,8 +114,16 @@ test("a take goes from its first samples to the training file, and both windows 
   });
   expect(snapshot.session.combinedQuality!.durationSeconds).toBeCloseTo(sections[0]!.durationSeconds!, 2);
 
+  app.answerDialogs([path.join(app.folder("Sounds", { "Other.mp3": "sound" }), "Other.mp3")]);
+  const attached = (await editor.evaluate(() => window.api.media.attachNarration("demo", "one")))!
+    .sections[0]!.audio!;
+  await bothHear(SCRIPT, "changed");
+  const { session } = await booth.evaluate(() => window.api.narration.snapshot("demo"));
+  expect([session.finishedAt, session.sections.one!.committedHash]).toEqual([undefined, undefined]);
+
   await booth.evaluate(() => window.api.narration.beginTake("demo", "one", { replace: true }));
   await bothHear(SCRIPT, "changed");
+  expect(fs.readFileSync(path.join(root, attached), "utf8")).toBe("sound");
   await booth.close({ runBeforeUnload: true });
   await expect.poll(parts).toEqual([]);
 });

@@ -10,6 +10,7 @@ import {
   generateMedia,
   syncBriefMedia,
 } from "../../media/index.ts";
+import { detachTake } from "../../narration/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
@@ -91,6 +92,7 @@ export function mediaRequests({
       });
       if (!source) return null;
       const script = await attachNarrationFile({ workspace, slug, sectionId, source });
+      detachTake(workspace, slug, sectionId);
       narrationWindows.notifyNarration(request, slug, [videoPaths(slug).script]);
       return script;
     },
