@@ -40,11 +40,13 @@ export function decodeArgs({
   filters: string;
   pixFmt: PixelFormat;
 }): string[] {
+  // An even rate comes first, so that frame numbers are times. After a seek it also gets the frames before that time,
+  // and counts from there: at a variable rate, the picture that belongs to the first frame may have begun earlier.
+  const evenRate = start > 0 ? `fps=${info.fps}:start_time=0` : `fps=${info.fps}`;
   return [
-    ...(start > 0 ? ["-ss", (start / info.fps).toFixed(6)] : []),
+    ...(start > 0 ? ["-noaccurate_seek", "-ss", (start / info.fps).toFixed(6)] : []),
     ...[...inputArgs(file), "-an", "-sn"],
-    // An even rate comes first, so that frame numbers are times.
-    ...["-vf", filters ? `fps=${info.fps},${filters}` : `fps=${info.fps}`],
+    ...["-vf", filters ? `${evenRate},${filters}` : evenRate],
     ...["-frames:v", String(count), "-f", "rawvideo", "-pix_fmt", pixFmt, "-"],
   ];
 }
@@ -82,7 +84,7 @@ export function compositeEncodeArgs({
   height: number;
   fps: number;
   source: string;
-  info: Pick<FootageInfo, "hasAudio" | "audioCodec">;
+  info: Pick<FootageInfo, "hasAudio" | "audioCodec" | "pixelAspect">;
   startSeconds: number;
   seconds: number;
   output: string;
@@ -96,11 +98,24 @@ export function compositeEncodeArgs({
   return [
     ...rawInput("rgb24", width, height, fps),
     ...(info.hasAudio ? sound : ["-map", "0:v", "-an"]),
-    ...["-vf", [...evenSize(width, height), REC709_OUTPUT.filter].join(",")],
+    ...["-vf", [...evenSize(width, height), REC709_OUTPUT.filter, pixelShape(info)].join(",")],
     ...["-c:v", "libx264", "-preset", "slow", "-crf", "14", "-profile:v", "high", ...REC709_OUTPUT.tags],
     ...[...length, "-movflags", "+faststart", output],
   ];
 }
+
+/** Makes a silent clip of raw grey frames, to be looked at beside a composited one. */
+export const matteClipArgs = (
+  clip: Pick<FootageInfo, "width" | "height" | "fps" | "pixelAspect"> & { output: string },
+): string[] => [
+  ...rawInput("gray", clip.width, clip.height, clip.fps),
+  ...["-vf", [...evenSize(clip.width, clip.height), pixelShape(clip)].join(",")],
+  ...["-c:v", "libx264", "-preset", "medium", "-crf", "12", "-pix_fmt", "yuv420p"],
+  ...["-movflags", "+faststart", clip.output],
+];
+
+/** Raw frames don't say what shape their pixels have. */
+const pixelShape = ({ pixelAspect }: Pick<FootageInfo, "pixelAspect">) => `setsar=${pixelAspect}:max=10000`;
 
 /** A filter that takes off the last column or row where H.264 needs an even number; none for even sizes. */
 export const evenSize = (width: number, height: number): string[] =>

@@ -36,7 +36,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 test("knows footage, also when it was filmed upright", async () => {
   expect(await probeVideo(file("red.mp4"))).toEqual({
-    ...{ width: 320, height: 180, fps: 25, frames: 50, duration: 2 },
+    ...{ width: 320, height: 180, pixelAspect: 1, fps: 25, frames: 50, duration: 2 },
     ...{ hasAudio: true, audioCodec: "aac" },
     ...{ matrix: "bt709", fullRange: false, hdr: false, toneMap: false },
   });
@@ -132,8 +132,8 @@ test("keeps grey frames as they are", async () => {
   expect(await reader.read()).toBeNull();
 });
 
-test("composites odd-sized footage, with its sound", async () => {
-  const info = { hasAudio: true, audioCodec: "aac" };
+test("composites odd-sized footage, with its sound and the shape of its pixels", async () => {
+  const info = { hasAudio: true, audioCodec: "aac", pixelAspect: 4 / 3 };
   const [width, height, fps] = [33, 17, 25];
   const clip = { width, height, fps, source: file("red.mp4"), info, seconds: 0.4, output: file("odd.mp4") };
   const writer = new FrameWriter(compositeEncodeArgs({ ...clip, startSeconds: 0.5 }));
@@ -142,6 +142,7 @@ test("composites odd-sized footage, with its sound", async () => {
   expect(await probeVideo(file("odd.mp4"))).toMatchObject({
     width: 32,
     height: 16,
+    pixelAspect: 4 / 3,
     frames: 10,
     hasAudio: true,
   });

@@ -64,6 +64,11 @@ export class FrameReader {
     return this.#worker.child.stdout!;
   }
 
+  /** Whether the decoder has met the end of its file where more was announced. It doesn't fail for that. */
+  get cutOff(): boolean {
+    return /partial file|ended prematurely/.test(this.#worker.said);
+  }
+
   /** The next frame, in a buffer that belongs to the caller; null at the end. */
   async read(): Promise<Buffer | null> {
     while (this.#buffered < this.#frameBytes) {
@@ -135,7 +140,9 @@ export class FrameWriter {
   /** Resolves when the output is complete. */
   async finish(): Promise<void> {
     const { code, said } = await this.end();
-    if (code !== 0) throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
+    // When the disk is full only at the last write, ffmpeg says so and ends with 0.
+    if (code === 0 && !/Error (writing trailer|closing file)/.test(said)) return;
+    throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
   }
 
   /** Says that no frame follows, and answers how the encoder ended. */

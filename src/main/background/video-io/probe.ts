@@ -7,6 +7,8 @@ export interface FootageInfo {
   /** In pixels, as it is displayed: a phone's recording that is turned has its sides swapped. */
   width: number;
   height: number;
+  /** A pixel's width over its height, as it is displayed: 1 for most footage. */
+  pixelAspect: number;
   fps: number;
   /** At least 1. */
   frames: number;
@@ -60,6 +62,7 @@ interface RawStream {
   codec_name?: string;
   width?: number;
   height?: number;
+  sample_aspect_ratio?: string;
   avg_frame_rate?: string;
   r_frame_rate?: string;
   duration?: string;
@@ -106,6 +109,7 @@ export async function probeVideo(file: string): Promise<FootageInfo> {
   return {
     width,
     height,
+    pixelAspect: pixelAspectOf(video),
     fps,
     frames: Math.max(1, Math.round(duration * fps)),
     duration,
@@ -116,6 +120,12 @@ export async function probeVideo(file: string): Promise<FootageInfo> {
     hdr,
     toneMap: hdr && (await ffmpegFilters()).has("zscale"),
   };
+}
+
+function pixelAspectOf(stream: RawStream): number {
+  const [across, down] = (stream.sample_aspect_ratio ?? "").split(":").map(Number);
+  if (!across || !down) return 1;
+  return quarterTurn(stream) === 90 ? down / across : across / down;
 }
 
 /** Footage that doesn't name its matrix has the one that is usual for its size. */
@@ -204,9 +214,9 @@ export function numberOr(field: number | string | undefined): number | null {
  * How long a file plays, by reading it through. Recordings made in a browser don't say it, and then the probes
  * above don't know it.
  */
-export async function measureDurationSeconds(file: string): Promise<number | null> {
+export async function measureDurationSeconds(file: string, signal?: AbortSignal): Promise<number | null> {
   const copied = [...inputArgs(file), "-map", "0:v?", "-map", "0:a?", "-c", "copy", "-f", "null", "-"];
-  const { stdout } = await run(ffmpegPath(), ["-v", "error", "-progress", "pipe:1", ...copied]);
+  const { stdout } = await run(ffmpegPath(), ["-v", "error", "-progress", "pipe:1", ...copied], { signal });
   const last = [...stdout.matchAll(/^out_time_us=(\d+)/gm)].at(-1)?.[1];
   return last === undefined ? null : Number(last) / 1e6;
 }
