@@ -28,7 +28,12 @@ const OUTPUTS: Output[] = [
   {
     name: "stage",
     sources: ["stage", "src/shared", "package-lock.json"],
-    build: () => buildPage({ configFile: join(root, "stage/vite.config.ts"), logLevel: "warn" }),
+    async build() {
+      // In this order: the first empties the folder that both share.
+      for (const config of ["stage/vite.config.ts", "stage/matting/vite.config.ts"]) {
+        await buildPage({ configFile: join(root, config), logLevel: "warn" });
+      }
+    },
   },
   {
     name: "component-types",

@@ -186,6 +186,10 @@ export interface HiddenPageOptions {
   url: string;
   size: Size;
   transparent?: boolean;
+  /** Lets the page use the graphics card. Others draw in software, which looks the same on every computer. */
+  gpu?: boolean;
+  /** Subscribes before the page loads, so that its first line isn't missed. */
+  onConsole?: Parameters<HiddenPage["onConsole"]>[0];
   signal?: AbortSignal;
 }
 

@@ -70,12 +70,11 @@ function switches(profile: string, resolverRules: string): string[] {
   ];
 }
 
-function launch(profile: string, resolverRules: string): Chromium {
+function launch(profile: string, resolverRules: string, gpu = false): Chromium {
   const shell = findHeadlessShell();
   const own = { ownGroup: true };
-  return shell
-    ? launchChromium(shell, switches(profile, resolverRules), own)
-    : launchChromium(findBrowser(), ["--headless", ...switches(profile, resolverRules)], own);
+  const all = [...switches(profile, resolverRules), ...(gpu ? ["--enable-gpu"] : [])];
+  return shell ? launchChromium(shell, all, own) : launchChromium(findBrowser(), ["--headless", ...all], own);
 }
 
 /** The page stays where it is: links, forms and scripts of its content lead nowhere. */
@@ -105,7 +104,7 @@ class BrowserPage implements HiddenPage {
   ): Promise<BrowserPage> {
     options.signal?.throwIfAborted();
     const profile = temporaryFolder("page");
-    const page = new BrowserPage(launch(profile.path, server.resolverRules), profile, open);
+    const page = new BrowserPage(launch(profile.path, server.resolverRules, options.gpu), profile, open);
     const cancelled = () => void page[Symbol.asyncDispose]();
     options.signal?.addEventListener("abort", cancelled, { once: true });
     try {
@@ -121,13 +120,14 @@ class BrowserPage implements HiddenPage {
     }
   }
 
-  async #load(address: string, { size, transparent }: HiddenPageOptions): Promise<void> {
+  async #load(address: string, { size, transparent, onConsole }: HiddenPageOptions): Promise<void> {
     const { connection } = this.#chromium;
     const { targetId } = await connection.browser.send("Target.createTarget", {
       url: "about:blank",
       ...size,
     });
     const page = (this.#page = await connection.attach(targetId));
+    if (onConsole) this.onConsole(onConsole);
     // Nobody is there to answer a page's "alert", and the page would wait for ever.
     page.on("Page.javascriptDialogOpening", () => {
       page.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
