@@ -220,8 +220,7 @@ export class OpenWorkspaces {
       await this.saveWaitingEdits(narration);
       await Promise.all(narration.map((one) => one.close()));
       await closeStudio(window, root);
-      const others = this.#open.entries().filter(([other]) => other !== window);
-      if (!others.some(([, other]) => other.root === root)) void runHooks(this.#hooks, "workspaceLeft", root);
+      this.#reportLeft(window, root);
     }
     // Last of all, because the person may have gone on editing until now.
     await this.saveWaitingEdits([window]);
@@ -231,8 +230,15 @@ export class OpenWorkspaces {
     void closeStudio(window);
     // The last edits of its narration windows, which close with it, belong to its workspace.
     await Promise.all(this.#narration.narrationWindowsOf(window).map((one) => one.close()));
-    this.#open.get(window)?.close();
+    const workspace = this.#open.get(window);
+    if (workspace) this.#reportLeft(window, workspace.root);
+    workspace?.close();
     this.#open.delete(window);
+  }
+
+  #reportLeft(window: AppWindow, root: string): void {
+    const others = this.#open.entries().filter(([other]) => other !== window);
+    if (!others.some(([, other]) => other.root === root)) void runHooks(this.#hooks, "workspaceLeft", root);
   }
 }
 
