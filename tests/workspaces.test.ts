@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { Backgrounds } from "../src/main/background/index.ts";
 import { unansweredChannels } from "../src/main/shell/page-requests.ts";
 import { pageHandlers } from "../src/main/shell/requests/index.ts";
 import type { Shell } from "../src/main/shell/shell.ts";
@@ -130,7 +131,7 @@ test("what pages ask for", async () => {
   const page = await app.window();
   await open(page, app.folder("Films"));
 
-  const unanswered = unansweredChannels(pageHandlers({} as Shell));
+  const unanswered = unansweredChannels(pageHandlers({} as Shell, {} as Backgrounds));
   console.log(
     `${unanswered.length} channels have no part of the app behind them yet:\n${unanswered.join("\n")}`,
   );

@@ -1,5 +1,6 @@
 import type { Desktop } from "../platform/contract.ts";
 import { assistantHooks } from "./assistant/index.ts";
+import { backgroundHooks, startBackgrounds } from "./background/index.ts";
 import { narrationHooks } from "./narration/index.ts";
 import { registerProtocols } from "./protocols/index.ts";
 import { cancelRender, processClipAudio, renderEnded, startRendering } from "./render/index.ts";
@@ -26,7 +27,7 @@ import { OpenWorkspaces } from "./shell/workspaces.ts";
 import { appState, installWriteTracking } from "./workspace/index.ts";
 
 /** What the shell tells of the app's start and end, and of workspaces that open and close. */
-const HOOKS: readonly LifecycleHooks[] = [assistantHooks, narrationHooks];
+const HOOKS: readonly LifecycleHooks[] = [assistantHooks, backgroundHooks, narrationHooks];
 
 /** Runs the app on a desktop, as its only instance. */
 export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {
@@ -37,6 +38,8 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   openService(desktop).catch((error) => console.error("[account]", error));
   openUpdater(desktop);
   startRendering(desktop);
+  const { hiddenPages, images } = desktop;
+  const backgrounds = startBackgrounds({ hiddenPages, images, userData: app.path("userData") });
 
   const shell = createShell(desktop);
   const openRequests = new OpenRequests(shell, app);
@@ -51,7 +54,7 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
     stageRoot,
     processClipAudio,
   });
-  answerRequests(desktop.windows, pageHandlers(shell));
+  answerRequests(desktop.windows, pageHandlers(shell, backgrounds));
   relayEvents(shell);
   void runHooks(HOOKS, "start", shell);
   keepMenuCurrent(shell);

@@ -193,6 +193,12 @@ export class Ostrel implements AsyncDisposable {
     return path.join(this.#place, "home");
   }
 
+  /** The folder of the app's own files. */
+  get userData(): string {
+    const settings = process.platform === "darwin" ? "Library/Application Support" : ".config";
+    return path.join(this.home, settings, "Ostrel (Dev)");
+  }
+
   // ── The process ───────────────────────────────────────────────────────────────────────────────────────
 
   #spawn(args: string[], env: Record<string, string>, cwd = this.#place): ChildProcess {

@@ -1,40 +1,59 @@
 /**
- * Footage with another background. Nothing composites it yet, so there is never a finished one, and pages play
- * the footage as it was filmed.
+ * Footage with another background behind the person, made on this computer.
+ *
+ *     manager.ts   all that can be asked; whole composites and previews go through `queue.ts`, into `cache.ts`
+ *     engine/      decodes footage, has it matted, and writes mattes, clips and stills
+ *     matting/     the models, and the hidden page that runs them (`stage/matting`)
+ *     pixels/      the arithmetic, and the threads that do it
  */
 import type { ResolvedBackground } from "../../shared/background.ts";
 import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
+import type { LifecycleHooks } from "../shell/lifecycle.ts";
+import { Engine, type EngineNeeds } from "./engine/engine.ts";
+import { Backgrounds, type BackgroundOwner } from "./manager.ts";
+import { JobQueue } from "./queue.ts";
 
-/** Whose footage it is. */
-export interface BackgroundOwner {
-  root: string;
-  workspaceId: string;
-}
+export type { BackgroundOwner, Backgrounds };
+export { handleMattingIo } from "./matting/inference.ts";
 
-/** Hears how far every composite has come, of whichever workspace. Answers the function that ends it. */
-export const onBackgroundStatus = (_listener: (status: BackgroundStatus) => void): (() => void) => ignore;
+/** One for all windows and workspaces. Studios subscribe to it whether or not anything is ever composited. */
+const queue = new JobQueue();
+let started: Backgrounds | undefined;
+
+/** Called once, where the app is put together. Nothing is loaded or started before the first job. */
+export const startBackgrounds = (needs: EngineNeeds): Backgrounds =>
+  (started = new Backgrounds(new Engine(needs), queue));
+
+export const backgroundHooks: LifecycleHooks = {
+  name: "background",
+  workspaceLeft: (root) => queue.cancelWorkspace(root),
+  quit: () => started?.shutdown(),
+};
+
+/** Subscribes to the statuses of every job, of whichever workspace. */
+export const onBackgroundStatus = queue.subscribe;
+
+/** Rises whenever a whole composite is finished, before its status says so. */
+export const compositeGeneration = (): number => queue.generation;
 
 /** The finished composite's file, when there is one. */
-export const readyComposite = (_root: string, _src: string, _effect: ResolvedBackground): string | null =>
-  null;
+export const readyComposite = (root: string, src: string, effect: ResolvedBackground): string | null =>
+  backgrounds().readyComposite(root, src, effect);
 
-/** Has a composite made that isn't there yet, without waiting for it. */
-export const requestComposite = (_owner: BackgroundOwner, _src: string, _effect: ResolvedBackground): void =>
-  undefined;
+/** For a playing preview: has a composite made when nothing more urgent waits. */
+export const requestComposite = ({ root }: BackgroundOwner, src: string, effect: ResolvedBackground) =>
+  backgrounds().requestComposite(root, src, effect, "background");
 
-/** Waits for the composite's file. Null while nothing composites: the footage is then exported as it was filmed. */
-export const ensureComposite = async (
-  _owner: BackgroundOwner,
-  _src: string,
-  _effect: ResolvedBackground,
-  _onStatus: (status: BackgroundStatus) => void,
-): Promise<string | null> => null;
+/** For an export: waits for the composite's file. The signal ends the wait, and not the job. */
+export const ensureComposite = (
+  { root }: BackgroundOwner,
+  src: string,
+  effect: ResolvedBackground,
+  onStatus: (status: BackgroundStatus) => void,
+  signal: AbortSignal,
+): Promise<string> => backgrounds().ensureComposite(root, src, effect, onStatus, signal);
 
-/** Rises whenever a whole composite is finished. */
-export const compositeGeneration = (): number => 0;
-
-/** Answers what the hidden matting page asks for; undefined for any other path. */
-export const handleMattingIo = async (_request: Request, _path: string): Promise<Response | undefined> =>
-  undefined;
-
-const ignore = (): void => undefined;
+function backgrounds(): Backgrounds {
+  if (!started) throw new Error("Backgrounds haven't been started.");
+  return started;
+}

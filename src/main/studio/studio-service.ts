@@ -66,8 +66,9 @@ export class StudioSession {
     this.#folder = `${LAYOUT.videos}/${video}`;
     this.#push = push;
     this.#compiler = new ComponentCompiler(workspace.root);
-    this.#stopBackgrounds = onBackgroundStatus(({ state, preview }) => {
-      if (state === "ready" && !preview) this.#send({ assetVersion: ++this.#assetVersion });
+    this.#stopBackgrounds = onBackgroundStatus(({ root, state, preview }) => {
+      if (root !== workspace.root || state !== "ready" || preview) return;
+      this.#send({ assetVersion: ++this.#assetVersion });
     });
   }
 

@@ -3,6 +3,8 @@ import type { ImageTier } from "../app/settings.ts";
 
 /** How far the processing of one footage file under one effect has come. */
 export interface BackgroundStatus {
+  /** The folder of the workspace: a copy of it has the same keys. */
+  root: string;
   /** Names footage, effect and settings together; empty when a file is missing. */
   key: string;
   src: string;

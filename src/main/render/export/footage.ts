@@ -23,10 +23,10 @@ export async function composites(
     const count = wanted.length > 1 ? ` ${index + 1} of ${wanted.length}` : "";
     const label = `Processing background${count}`;
     work.report(0, label);
-    const file = await ensureComposite(owner, src, effect, ({ progress }) => {
+    const onStatus = ({ progress }: { progress: number }) => {
       if (!work.signal.aborted) work.report(0, `${label} · ${Math.round(progress * 100)}%`);
-    });
-    if (file) files.set(source, file);
+    };
+    files.set(source, await ensureComposite(owner, src, effect, onStatus, work.signal));
   }
   return files;
 }

@@ -1,7 +1,9 @@
 import type { RequestChannel } from "../../../shared/bridge/index.ts";
+import type { Backgrounds } from "../../background/index.ts";
 import type { Shell } from "../shell.ts";
 import { accountRequests } from "./account.ts";
 import { appRequests } from "./app.ts";
+import { backgroundRequests } from "./background.ts";
 import { fileRequests } from "./files.ts";
 import type { Handlers } from "./handlers.ts";
 import { mediaRequests } from "./media.ts";
@@ -17,7 +19,7 @@ import { workflowRequests } from "./workflow.ts";
 import { workspaceRequests } from "./workspace.ts";
 
 /** What answers to pages, a group of channels a file. Groups that aren't here yet belong to parts still to come. */
-export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> => ({
+export const pageHandlers = (shell: Shell, backgrounds: Backgrounds): Partial<Handlers<RequestChannel>> => ({
   ...appRequests(shell),
   ...updateRequests,
   ...accountRequests,
@@ -31,5 +33,6 @@ export const pageHandlers = (shell: Shell): Partial<Handlers<RequestChannel>> =>
   ...fileRequests(shell),
   ...studioRequests(shell),
   ...renderRequests(shell),
+  ...backgroundRequests(shell, backgrounds),
   ...narrationRequests(shell),
 });

@@ -1,0 +1,163 @@
+/** Raw frames out of footage and pictures, and into cached files. Every wait here ends with its job's signal. */
+import fs from "node:fs";
+import path from "node:path";
+import { setImmediate as breathe } from "node:timers/promises";
+import type { RawImage, Size } from "../../../platform/contract.ts";
+import { clamp } from "../../../shared/base/numbers.ts";
+import { inputArgs } from "../../render/ffmpeg/index.ts";
+import { resolveInside } from "../../workspace/index.ts";
+import { prepareToWrite } from "../cache.ts";
+import { checkCancelled, untilCancelled } from "../cancellation.ts";
+import {
+  decodeArgs,
+  FrameReader,
+  FrameWriter,
+  removeQuietly,
+  rgbFilters,
+  type FootageInfo,
+} from "../video-io/index.ts";
+import type { Footage, FrameRange } from "./job.ts";
+
+export const sourceFile = ({ root, src }: Pick<Footage, "root" | "src">): string => resolveInside(root, src);
+
+export const frameAt = ({ fps, frames }: FootageInfo, seconds: number): number =>
+  clamp(Math.round(seconds * fps), 0, frames - 1);
+
+/** A range of footage, frame by frame, scaled by ffmpeg. */
+export class FootageReader implements Disposable {
+  readonly #footage: Footage;
+  readonly #reader: FrameReader;
+  #left: number;
+
+  constructor(
+    footage: Footage,
+    range: FrameRange,
+    { width, height }: Size,
+    pixFmt: "rgb24" | "gray" = "rgb24",
+  ) {
+    checkCancelled(footage.signal);
+    const { info } = footage;
+    const filters = rgbFilters(info, width, height).replace("format=rgb24", `format=${pixFmt}`);
+    const args = decodeArgs({ file: sourceFile(footage), info, ...range, filters, pixFmt });
+    this.#footage = footage;
+    this.#reader = new FrameReader(args, width * height * (pixFmt === "gray" ? 1 : 3));
+    this.#left = range.count;
+  }
+
+  /** Null at the end. That may come early, such as where the sound is longer; a file that was cut off fails. */
+  async read(): Promise<Uint8Array | null> {
+    const { src, info, signal } = this.#footage;
+    const frame = await untilCancelled(signal, this.#reader.read());
+    if (frame) this.#left--;
+    else if (this.#left > info.fps / 2 && this.#reader.cutOff) {
+      throw new Error(
+        `${path.basename(src)} is incomplete: it ends in the middle. Import the whole file again.`,
+      );
+    }
+    return frame;
+  }
+
+  [Symbol.dispose](): void {
+    this.#reader.kill();
+  }
+}
+
+/** One frame, by a decoder of its own; null when the footage doesn't have it. */
+export async function readFrame(footage: Footage, index: number, size: Size, pixFmt?: "gray") {
+  using reader = new FootageReader(footage, { start: index, count: 1 }, size, pixFmt);
+  return await reader.read();
+}
+
+export async function requireFrame(footage: Footage, index: number, size: Size): Promise<Uint8Array> {
+  const frame = await readFrame(footage, index, size);
+  if (!frame) throw new Error("Couldn't read that frame of the footage.");
+  return frame;
+}
+
+/**
+ * A picture of the workspace, scaled until it covers the size and cut from the middle. With `pixelAspect` it is
+ * squeezed like footage whose pixels have that shape, so that players show it undistorted.
+ */
+export async function decodeImage(
+  { root, signal }: Footage,
+  picture: string,
+  { width, height }: Size,
+  pixelAspect = 1,
+): Promise<Uint8Array> {
+  const shown = `${Math.round(width * pixelAspect)}:${height}`;
+  const filters = [
+    `scale=${shown}:force_original_aspect_ratio=increase:flags=lanczos`,
+    // Else colour that is stored at half the size would cut an odd side to an even one.
+    `crop=${shown}:exact=1`,
+    ...(pixelAspect === 1 ? [] : [`scale=${width}:${height}:flags=lanczos`]),
+    "format=rgb24",
+  ];
+  const output = ["-frames:v", "1", "-vf", filters.join(","), "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const reader = new FrameReader([...inputArgs(resolveInside(root, picture)), ...output], width * height * 3);
+  try {
+    const frame = await untilCancelled(
+      signal,
+      reader.read().catch(() => null),
+    );
+    if (!frame) throw new Error(`Couldn't read the picture ${path.basename(picture)}.`);
+    return frame;
+  } finally {
+    reader.kill();
+  }
+}
+
+/** So many pixels take a few milliseconds. */
+const SLICE_PIXELS = 1 << 19;
+
+/** RGB or grey bytes as the image encoder takes them. In slices, so that the app answers meanwhile. */
+export async function rawImage(bytes: Uint8Array, { width, height }: Size): Promise<RawImage> {
+  const area = width * height;
+  const pixels = new Uint8Array(area * 4);
+  for (let from = 0; from < area; from += SLICE_PIXELS) {
+    fillOpaque(bytes, bytes.length / area, pixels, from, Math.min(area, from + SLICE_PIXELS));
+    await breathe();
+  }
+  return { pixels, width, height };
+}
+
+function fillOpaque(bytes: Uint8Array, channels: number, pixels: Uint8Array, from: number, to: number): void {
+  const step = channels === 1 ? 0 : 1;
+  for (let i = from, at = from * channels; i < to; i++, at += channels) {
+    pixels[i * 4] = bytes[at]!;
+    pixels[i * 4 + 1] = bytes[at + step]!;
+    pixels[i * 4 + 2] = bytes[at + 2 * step]!;
+    pixels[i * 4 + 3] = 255;
+  }
+}
+
+/** Encodes frames into a file of the cache, which gets its name by `commit` alone. Disposing leaves nothing else. */
+export class CacheWriter implements AsyncDisposable {
+  frames = 0;
+  readonly #file: string;
+  readonly #temporary: string;
+  readonly #signal: AbortSignal;
+  readonly #writer: FrameWriter;
+
+  constructor({ root, signal }: Footage, file: string, args: (output: string) => string[]) {
+    this.#file = file;
+    this.#temporary = prepareToWrite(root, file);
+    this.#signal = signal;
+    this.#writer = new FrameWriter(args(this.#temporary));
+  }
+
+  async write(frame: Uint8Array): Promise<void> {
+    await untilCancelled(this.#signal, this.#writer.write(frame));
+    this.frames++;
+  }
+
+  async commit(): Promise<void> {
+    if (this.frames === 0) throw new Error("Couldn't read that frame of the footage.");
+    await untilCancelled(this.#signal, this.#writer.finish());
+    fs.renameSync(this.#temporary, this.#file);
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.#writer.kill();
+    removeQuietly(this.#temporary);
+  }
+}

@@ -1,0 +1,170 @@
+import { errorText } from "../../shared/base/errors.ts";
+import { Listeners } from "../../shared/base/listeners.ts";
+import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
+import { cancelled, untilCancelled } from "./cancellation.ts";
+import type { FrameRange } from "./engine/job.ts";
+
+/** Who asks: a playing preview that met footage without its composite, the person, or an export. */
+const PRIORITY = { background: 0, user: 1, export: 2 };
+export type Priority = keyof typeof PRIORITY;
+
+/** The shortest time between two progress events of one status. */
+const PROGRESS_INTERVAL_MS = 250;
+
+/** What a running job says of itself. */
+export type JobState = Pick<BackgroundStatus, "state" | "progress" | "message" | "device" | "error">;
+
+export interface QueuedJob {
+  /** A copied workspace has the same keys, so a job is known by both. */
+  root: string;
+  key: string;
+  src: string;
+  /** For a preview; null for the whole footage. */
+  range: FrameRange | null;
+  run(signal: AbortSignal, report: (state: JobState) => void): Promise<void>;
+}
+
+interface BackgroundTask extends QueuedJob {
+  priority: number;
+  controller: AbortController;
+  done: PromiseWithResolvers<void>;
+  /** How many exports wait for it. */
+  exports: number;
+}
+
+const statusId = (root: string, key: string, preview: boolean) => JSON.stringify([root, key, preview]);
+const taskId = ({ root, key, range }: QueuedJob) => JSON.stringify([root, key, range?.start, range?.count]);
+
+/** The background jobs of all workspaces, run one at a time, the most urgent first; and the last status of each. */
+export class JobQueue {
+  /** How many whole composites have been finished. */
+  generation = 0;
+  readonly #listeners = new Listeners<[BackgroundStatus]>();
+  readonly subscribe = this.#listeners.subscribe;
+  readonly #statuses = new Map<string, { status: BackgroundStatus; sentAt: number }>();
+  readonly #waiting: BackgroundTask[] = [];
+  #active: BackgroundTask | null = null;
+
+  /** The last status of a whole composite. */
+  status(root: string, key: string): BackgroundStatus | null {
+    return this.#statuses.get(statusId(root, key, false))?.status ?? null;
+  }
+
+  allStatuses(): BackgroundStatus[] {
+    return Array.from(this.#statuses.values(), ({ status }) => status);
+  }
+
+  /** Queues a job, or joins the same one. Nobody has to wait for the result: its end is also sent as a status. */
+  enqueue(job: QueuedJob, priority: Priority): Promise<void> {
+    return this.#enqueue(job, priority).done.promise;
+  }
+
+  /** Waits for a job at the highest priority, until the signal fires. So long, it survives `cancelWorkspace`. */
+  async awaitForExport(job: QueuedJob, signal: AbortSignal): Promise<void> {
+    const task = this.#enqueue(job, "export");
+    task.exports++;
+    await untilCancelled(signal, task.done.promise).finally(() => task.exports--);
+  }
+
+  /** Cancels the whole composite of a key and its previews; without a root, in every workspace. */
+  cancel(key: string, root?: string): void {
+    this.#cancel((task) => task.key === key && (root === undefined || task.root === root));
+  }
+
+  cancelWorkspace(root: string): void {
+    this.#cancel((task) => task.root === root && task.exports === 0);
+  }
+
+  /** Resolves when the running job has cleaned up. */
+  async cancelAll(): Promise<void> {
+    this.#cancel(() => true);
+    await this.#active?.done.promise.catch(() => undefined);
+  }
+
+  #enqueue(job: QueuedJob, priorityName: Priority): BackgroundTask {
+    const priority = PRIORITY[priorityName];
+    let task = this.#find(job);
+    if (task) task.priority = Math.max(task.priority, priority);
+    else {
+      if (!job.range) this.#dropSuperseded(job);
+      task = {
+        ...job,
+        priority,
+        controller: new AbortController(),
+        done: Promise.withResolvers(),
+        exports: 0,
+      };
+      task.done.promise.catch(() => undefined);
+      this.#waiting.push(task);
+      this.#emit(task, { state: "queued", progress: 0 });
+    }
+    this.#waiting.sort((a, b) => b.priority - a.priority);
+    void this.#pump();
+    return task;
+  }
+
+  /** The same job, unless it is being cancelled. */
+  #find(job: QueuedJob): BackgroundTask | undefined {
+    const tasks = this.#active ? [this.#active, ...this.#waiting] : this.#waiting;
+    return tasks.find((task) => taskId(task) === taskId(job) && !task.controller.signal.aborted);
+  }
+
+  /** Settings that only a preview showed on the way aren't worth minutes of work. It asks again if it needs them. */
+  #dropSuperseded({ root, src }: QueuedJob): void {
+    this.#cancel(
+      (task) =>
+        task !== this.#active &&
+        task.priority === PRIORITY.background &&
+        task.root === root &&
+        task.src === src,
+    );
+  }
+
+  #cancel(fits: (task: BackgroundTask) => boolean): void {
+    if (this.#active && fits(this.#active)) this.#active.controller.abort();
+    for (const task of this.#waiting.filter(fits)) {
+      this.#waiting.splice(this.#waiting.indexOf(task), 1);
+      this.#endCancelled(task);
+    }
+  }
+
+  async #pump(): Promise<void> {
+    const task = !this.#active && this.#waiting.shift();
+    if (!task) return;
+    this.#active = task;
+    const { signal } = task.controller;
+    const run = () => task.run(signal, (state) => !signal.aborted && this.#emit(task, state));
+    const failure = await run()
+      .catch((error) => (signal.aborted ? Promise.reject(error) : run())) // One silent retry.
+      .then(() => null, errorText);
+    this.#active = null;
+    if (failure === null) {
+      if (!task.range) this.generation++;
+      this.#emit(task, { state: "ready", progress: 1 });
+      task.done.resolve();
+    } else if (signal.aborted) this.#endCancelled(task);
+    else {
+      this.#emit(task, { state: "error", progress: 0, error: failure });
+      task.done.reject(new Error(failure));
+    }
+    void this.#pump();
+  }
+
+  #endCancelled(task: BackgroundTask): void {
+    // When it was asked for again meanwhile, the status is the fresh job's.
+    if (!this.#find(task)) this.#emit(task, { state: "cancelled", progress: 0 });
+    task.done.reject(cancelled());
+  }
+
+  /** Stores every status, and sends all but progress that follows too closely. */
+  #emit({ root, key, src, range }: QueuedJob, state: JobState): void {
+    const status = { root, key, src, ...state, preview: range !== null };
+    const id = statusId(root, key, status.preview);
+    const lastSent = this.#statuses.get(id)?.sentAt ?? -Infinity;
+    const now = performance.now();
+    const isProgress = state.state === "matting" || state.state === "compositing";
+    const skipped = isProgress && now - lastSent < PROGRESS_INTERVAL_MS;
+    this.#statuses.set(id, { status, sentAt: skipped ? lastSent : now });
+    if (!skipped) this.#listeners.emit(status);
+  }
+}
