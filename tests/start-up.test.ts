@@ -42,7 +42,7 @@ test("several starts become one app: each folder in a window of its own, one bro
   const broken = app.folder("Broken", { ".ostrel/workspace.json": "[]" });
   const link = path.join(app.home, "link");
   fs.symlinkSync(two!, link);
-  app.answerDialogs(0);
+  app.answerDialogs(0, 0);
 
   const codes = await Promise.all([
     app.startAgain(["--open-workspace", "One"], { cwd: app.home }),
@@ -53,6 +53,8 @@ test("several starts become one app: each folder in a window of its own, one bro
 
   expect(codes).toEqual(Array(codes.length).fill(0));
   await expect.poll(() => openFolders(app)).toEqual(folders);
-  expect(app.output).toContain("doesn't describe a workspace");
-  await expect.poll(() => app.dialogs).toMatchObject([{ options: { message: `"Gone" can't be found.` } }]);
+  const shown = () => JSON.stringify(app.dialogs);
+  await expect.poll(shown).toContain("workspace.json doesn't describe a workspace");
+  await expect.poll(shown).toContain(`Gone\\" can't be found.`);
+  expect(app.dialogs).toHaveLength(2);
 });

@@ -46,7 +46,9 @@ function menuTemplate(
     choose: () => windows.askPage(windows.menuWindow({ focus: true }), "app:openSettings"),
   };
   const prompt = (create: boolean) => () =>
-    report(workspaces.promptOpenWorkspace(windows.menuWindow({ focus: true }), { create }));
+    void workspaces
+      .promptOpenWorkspace(windows.menuWindow({ focus: true }), { create })
+      .catch(workspaces.reportFailure);
   const revealWorkspace = () => {
     const workspace = workspaces.workspaceOfWindow(windows.menuWindow({ focus: false }));
     if (workspace) report(desktop.opener.reveal(workspace.root));
@@ -136,7 +138,7 @@ function menuTemplate(
       .map(({ name, root }) => ({
         label: name,
         detail: root,
-        choose: () => report(workspaces.openWorkspaceFromPath(root)),
+        choose: () => void workspaces.openWorkspaceFromPath(root).catch(workspaces.reportFailure),
       }));
   }
 

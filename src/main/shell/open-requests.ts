@@ -49,10 +49,7 @@ export class OpenRequests {
 
   /** One that can't be opened holds up no other. */
   async #open(folder: string, preferred?: AppWindow): Promise<void> {
-    try {
-      await this.#shell.workspaces.openWorkspaceFromPath(folder, preferred);
-    } catch (error) {
-      console.error(`[workspace] ${folder}`, error);
-    }
+    const { workspaces } = this.#shell;
+    await workspaces.openWorkspaceFromPath(folder, preferred).catch(workspaces.reportFailure);
   }
 }

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { errorText } from "../../shared/base/errors.ts";
 import { SerialQueue } from "../../shared/base/serial-queue.ts";
 import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts";
 import { SAVE_NOW } from "../../shared/bridge/index.ts";
@@ -139,6 +140,15 @@ export class OpenWorkspaces {
         : Workspace.open(folder),
     );
   }
+
+  /** Shows why a folder that no page has asked for didn't open. */
+  readonly reportFailure = (error: unknown): void => {
+    console.error("[workspace]", errorText(error));
+    const parent = this.#windows.mainWindow();
+    this.#desktop.dialogs
+      .message({ parent, kind: "error", message: "The workspace can't be opened.", detail: errorText(error) })
+      .catch((failure) => console.error("[workspace]", failure));
+  };
 
   /** The workspace of a folder, which is opened if need be. */
   async workspaceForAgent(root: string): Promise<{ ws: Workspace; win: AppWindow }> {

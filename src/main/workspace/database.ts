@@ -5,7 +5,7 @@ import type { ChatMessage, ConversationSummary, ToolDecision } from "../../share
 import type { Plan } from "../../shared/assistant/plans.ts";
 import type { StageId } from "../../shared/workspace/workflow.ts";
 import { MIGRATIONS } from "./migrations.ts";
-import { META_DIR } from "./paths.ts";
+import { metaFolder } from "./meta.ts";
 
 /** A changed file that waits for review, with its text from before the first change. */
 export interface ReviewRow {
@@ -18,6 +18,9 @@ export interface ReviewRow {
   createdAt: string;
 }
 
+/** The file's name in the metadata folder. */
+export const DATABASE = "project.db";
+
 export type FileOperation = "create" | "overwrite" | "edit" | "move" | "delete";
 
 /**
@@ -28,10 +31,12 @@ export class WorkspaceDb {
   private readonly db: DatabaseSync;
 
   constructor(root: string) {
-    const folder = path.join(root, META_DIR);
-    fs.mkdirSync(folder, { recursive: true });
+    // The whole folder is guarded, because SQLite opens its journals beside the file by itself.
+    const file = path.join(metaFolder(root), DATABASE);
+    // SQLite would open such a file for reading, and fail at the first save.
+    if (fs.existsSync(file)) fs.accessSync(file, fs.constants.W_OK);
     // The wait for a lock already counts for the first setting, which needs one.
-    this.db = new DatabaseSync(path.join(folder, "project.db"), { timeout: 5000 });
+    this.db = new DatabaseSync(file, { timeout: 5000 });
     try {
       this.db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
       this.migrate();

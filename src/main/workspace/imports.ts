@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { assetKind, type AssetEntry, type MediaKind } from "../../shared/workspace/files.ts";
+import { assertFolderExists } from "./damage.ts";
 import { entry } from "./files.ts";
 import { MEDIA_FOLDERS } from "./paths.ts";
 import { copyFrom, placeFile, type WriteStep } from "./place-file.ts";
@@ -12,6 +13,7 @@ export interface NewAsset {
 }
 
 export async function placeAsset(root: string, { fileName, kind, write }: NewAsset): Promise<AssetEntry> {
+  assertFolderExists(root);
   const file = await placeFile(path.join(root, MEDIA_FOLDERS[kind], path.basename(fileName)), write);
   return { ...entry(root, file), assetKind: kind };
 }

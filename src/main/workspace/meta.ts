@@ -5,6 +5,7 @@
  */
 import fs from "node:fs";
 import path from "node:path";
+import { assertFolderExists } from "./damage.ts";
 import { META_DIR } from "./paths.ts";
 
 /**
@@ -23,11 +24,11 @@ export function metaPath(root: string, ...names: string[]): string {
 
 /**
  * `metaPath` for a folder that is written into, listed or pruned: it is created, and nothing below it is a link.
- * Throws ENOENT when the workspace's own folder is gone, instead of bringing a part of it back.
+ * Throws when the workspace's own folder is gone, instead of bringing a part of it back.
  */
 export function metaFolder(root: string, ...names: string[]): string {
   const folder = metaPath(root, ...names);
-  fs.statSync(root);
+  assertFolderExists(root);
   fs.mkdirSync(folder, { recursive: true });
   removeForeign(folder);
   return folder;

@@ -22,10 +22,12 @@ import type {
 } from "../../shared/workspace/files.ts";
 import { readRegularText } from "../../shared/workspace/regular-file.ts";
 import { listComponents } from "./components.ts";
-import { WorkspaceDb } from "./database.ts";
+import { assertFolderExists, explainOpenFailure } from "./damage.ts";
+import { DATABASE, WorkspaceDb } from "./database.ts";
 import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
+import { metaFolder, metaPath } from "./meta.ts";
 import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
 import { watchFolder, type FolderWatch } from "./watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
@@ -54,8 +56,11 @@ export class Workspace {
     opened.add(this);
   }
 
+  /** Only looks. A link in the place of the metadata folder or of its record doesn't count. */
   static isWorkspace(root: string): boolean {
-    return fs.existsSync(path.join(root, META_DIR, MANIFEST));
+    const meta = path.join(root, META_DIR);
+    const file = path.join(meta, MANIFEST);
+    return fs.existsSync(file) && !fs.lstatSync(meta).isSymbolicLink() && fs.lstatSync(file).isFile();
   }
 
   /** A folder that is no workspace yet becomes one; an empty one also gets the starter components. */
@@ -69,8 +74,10 @@ export class Workspace {
         withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")),
       });
     }
-    clearTemporary(root);
-    return prepared(new Workspace(root, readManifest(root)));
+    return explained(root, () => {
+      clearTemporary(root);
+      return prepared(new Workspace(root, readManifest(root)));
+    });
   }
 
   static init(folder: string, { withStarter = false } = {}): Workspace {
@@ -81,10 +88,13 @@ export class Workspace {
       formatVersion: 1,
       createdAt: new Date().toISOString(),
     };
-    fs.mkdirSync(path.join(root, META_DIR), { recursive: true });
-    writeJson(manifestFile(root), manifest);
-    writeFile(path.join(root, META_DIR, ".gitignore"), GITIGNORE);
-    return prepared(new Workspace(root, manifest), { withStarter });
+    return explained(root, () => {
+      fs.mkdirSync(root, { recursive: true });
+      metaFolder(root);
+      writeJson(manifestFile(root), manifest);
+      writeFile(metaPath(root, ".gitignore"), GITIGNORE);
+      return prepared(new Workspace(root, manifest), { withStarter });
+    });
   }
 
   get info(): WorkspaceInfo {
@@ -249,8 +259,21 @@ export class Workspace {
 
   writeText(rel: string, text: string): void {
     const file = resolveInside(this.root, rel);
+    assertFolderExists(this.root);
     fs.mkdirSync(path.dirname(file), { recursive: true });
     writeFile(file, text);
+  }
+
+  /**
+   * Call after the user has saved a file: it is theirs now, so a change that waited for review counts as kept. Never
+   * throws, because the save has succeeded whatever the database says.
+   */
+  noteUserSave(rel: string): void {
+    try {
+      this.db.resolveReview(rel);
+    } catch (error) {
+      console.error(`[workspace] the review of ${rel} stays open`, error);
+    }
   }
 
   listAssets(): AssetEntry[] {
@@ -275,6 +298,14 @@ export class Workspace {
   }
 }
 
+function explained(root: string, open: () => Workspace): Workspace {
+  try {
+    return open();
+  } catch (error) {
+    throw explainOpenFailure(error, path.join(root, META_DIR, DATABASE));
+  }
+}
+
 /** A workspace whose folders can't be made doesn't stay open. */
 function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace {
   try {
@@ -287,11 +318,17 @@ function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace
   }
 }
 
-const manifestFile = (root: string): string => path.join(root, META_DIR, MANIFEST);
+const manifestFile = (root: string): string => metaPath(root, MANIFEST);
 
 function readManifest(root: string): WorkspaceManifest {
   const file = manifestFile(root);
-  const stored: unknown = JSON.parse(readRegularText(file));
+  const text = readRegularText(file);
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    // Torn or empty: the sentence below says what to do.
+  }
   if (!isPlainObject(stored)) {
     throw new Error(`${file} doesn't describe a workspace. Delete it and open the folder again.`);
   }

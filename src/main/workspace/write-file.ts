@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { assertRegularFile } from "../../shared/workspace/regular-file.ts";
+import { metaFolder, metaPath } from "./meta.ts";
 import { note } from "./own-writes.ts";
 import { META_DIR, realPath } from "./paths.ts";
 
@@ -14,7 +16,8 @@ export function writeFile(file: string, data: string | Uint8Array): void {
   const real = realPath(file);
   note(file);
   note(real);
-  const mode = fs.statSync(real, { throwIfNoEntry: false })?.mode;
+  // A link to a device would have the device replaced.
+  const mode = fs.existsSync(real) ? assertRegularFile(real).mode : undefined;
   if (mode !== undefined) refuseReadOnly(real, mode);
   if (isLink(real) || !replace(real, data, mode)) fs.writeFileSync(real, data);
 }
@@ -33,22 +36,19 @@ export const temporaryFor = (file: string, extension = ""): string =>
   path.join(temporaryFolder(path.dirname(file)), `${PART}${randomUUID()}${extension}`);
 
 function temporaryFolder(beside: string): string {
-  const meta = metaAbove(beside);
-  if (!meta || fs.statSync(meta).dev !== fs.statSync(beside, { throwIfNoEntry: false })?.dev) return beside;
-  const folder = path.join(meta, "tmp");
   try {
-    fs.mkdirSync(folder, { recursive: true });
-    return folder;
+    const root = workspaceAbove(beside);
+    if (!root || fs.statSync(path.join(root, META_DIR)).dev !== fs.statSync(beside).dev) return beside;
+    return metaFolder(root, "tmp");
   } catch {
     return beside;
   }
 }
 
-function metaAbove(folder: string): string | null {
-  const meta = path.join(folder, META_DIR);
-  if (fs.existsSync(meta)) return meta;
+function workspaceAbove(folder: string): string | null {
+  if (fs.lstatSync(path.join(folder, META_DIR), { throwIfNoEntry: false })?.isDirectory()) return folder;
   const parent = path.dirname(folder);
-  return parent === folder ? null : metaAbove(parent);
+  return parent === folder ? null : workspaceAbove(parent);
 }
 
 /** Failures that say "not by this way", unlike a full disk, where writing in place would lose the old file. */
@@ -85,11 +85,11 @@ const LEFT_BEHIND_MS = 60 * 60 * 1000;
 
 /** Removes what a killed process left in the temporary folder. A long copy still changes, so it is spared. */
 export function clearTemporary(root: string): void {
-  const folder = path.join(root, META_DIR, "tmp");
   try {
+    const folder = metaPath(root, "tmp");
     for (const name of fs.readdirSync(folder)) {
       const file = path.join(folder, name);
-      if (name.startsWith(PART) && Date.now() - fs.statSync(file).mtimeMs > LEFT_BEHIND_MS) fs.rmSync(file);
+      if (name.startsWith(PART) && Date.now() - fs.lstatSync(file).mtimeMs > LEFT_BEHIND_MS) fs.rmSync(file);
     }
   } catch {
     // Nothing there yet, or another window clears it too; what stays does no harm.

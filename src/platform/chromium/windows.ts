@@ -142,7 +142,9 @@ export class ChromiumWindows implements Windows, AppPages, AsyncDisposable {
       // A browser that has crashed is replaced with the next window.
       void browser.ended.then(() => {
         this.#browser = undefined;
-        if (!this.#disposed) console.error("[windows] the browser has ended unexpectedly, with all windows");
+        if (this.#disposed) return;
+        console.error("[windows] the browser has ended unexpectedly, with all windows");
+        process.exitCode = 1;
       });
       await this.#applyPermissions(browser);
       return browser;

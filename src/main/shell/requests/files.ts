@@ -39,7 +39,7 @@ export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsO
   "files:write": (request, file, content) => {
     const workspace = workspaces.requireWorkspace(request);
     workspace.writeText(file, content);
-    workspace.db.resolveReview(file);
+    workspace.noteUserSave(file);
   },
 
   "files:components": (request) => workspaces.requireWorkspace(request).listComponents(),

@@ -27,7 +27,7 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"stud
     const workspace = workspaces.requireWorkspace(request);
     const manifestPath = path.join(workspace.videoDir(slug), "video.json");
     const result = saveStudioChangesToManifestFile({ ...changes, manifestPath });
-    if (result.ok) workspace.db.resolveReview(videoPaths(slug).manifest);
+    if (result.ok) workspace.noteUserSave(videoPaths(slug).manifest);
     const session = studioSessionForWindow(request.window.id);
     if (session?.video === slug && (result.ok || result.manifest)) session.onPageAhead();
     return result;

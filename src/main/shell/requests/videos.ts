@@ -23,15 +23,15 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:updateSettings": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
     const summary = workspace.updateVideoSettings(slug, patch);
-    workspace.db.resolveReview(videoPaths(slug).manifest);
-    if (patch.title) workspace.db.resolveReview(videoPaths(slug).brief);
+    workspace.noteUserSave(videoPaths(slug).manifest);
+    if (patch.title) workspace.noteUserSave(videoPaths(slug).brief);
     return summary;
   },
 
   "videos:updateUIState": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
     workspace.updateVideoUIState(slug, patch);
-    workspace.db.resolveReview(videoPaths(slug).manifest);
+    workspace.noteUserSave(videoPaths(slug).manifest);
   },
 
   "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
@@ -43,7 +43,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     return saveOver(base, read, () => {
       const script = preserveTakes({ disk: read(), incoming });
       workspace.saveScript(slug, script);
-      workspace.db.resolveReview(file);
+      workspace.noteUserSave(file);
       // The page has an older copy of the recorded takes, and is to read the script again.
       if (script !== incoming) send(request.window, "workspace:changed", { paths: [file], source: "user" });
     });
@@ -55,7 +55,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     const workspace = workspaces.requireWorkspace(request);
     const read = () => workspace.getBrief(slug);
     return saveOver(base, read, () => {
-      if (workspace.saveBrief(slug, brief)) workspace.db.resolveReview(videoPaths(slug).brief);
+      if (workspace.saveBrief(slug, brief)) workspace.noteUserSave(videoPaths(slug).brief);
     });
   },
 
@@ -103,7 +103,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     const read = () => workspace.getStoryboard(slug);
     return saveOver(base, read, () => {
       workspace.saveStoryboard(slug, board);
-      workspace.db.resolveReview(videoPaths(slug).storyboard);
+      workspace.noteUserSave(videoPaths(slug).storyboard);
       removeReplacedFrames(workspace, board);
     });
   },

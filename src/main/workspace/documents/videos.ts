@@ -20,6 +20,7 @@ import type {
   VideoUIState,
 } from "../../../shared/workspace/videos.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
+import { assertFolderExists } from "../damage.ts";
 import { IGNORED_DIRS, isFolderName, LAYOUT, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
@@ -133,6 +134,7 @@ export function createVideo(workspace: Workspace, input: CreateVideoInput): Vide
   if (!description) throw new Error("A video needs a description.");
   const formats = validateFormats(input.formats?.length ? input.formats : [FORMAT_PRESETS[0]]);
 
+  assertFolderExists(workspace.root);
   const slug = freeSlug(workspace, title);
   const folder = videoDir(workspace, slug);
   // A deleted video of the same name may have left approvals, and reviews whose undo would bring it back.

@@ -1,0 +1,38 @@
+/** What to tell the person about a workspace that can't be used, in place of the system's or the database's words. */
+import fs from "node:fs";
+
+/** SQLite's primary result codes. */
+const SQLITE = { READONLY: 8, CORRUPT: 11, CANTOPEN: 14, NOTADB: 26 } as const;
+
+/** Throws when the workspace's folder has gone: a write that makes its own folders would leave half a workspace. */
+export function assertFolderExists(root: string): void {
+  if (fs.existsSync(root)) return;
+  throw new Error(
+    `The workspace's folder ${root} has been moved or deleted. Put it back, or open the workspace where it is now.`,
+  );
+}
+
+/** Returns a sentence for an error from opening a workspace, or the error itself when it is of no known kind. */
+export function explainOpenFailure(error: unknown, databaseFile: string): unknown {
+  const {
+    code,
+    errcode = 0,
+    path: file = databaseFile,
+  } = error as NodeJS.ErrnoException & { errcode?: number };
+  const sqlite = errcode & 0xff;
+  const explained = (message: string) => new Error(message, { cause: error });
+  if (sqlite === SQLITE.NOTADB || sqlite === SQLITE.CORRUPT) {
+    return explained(
+      `${file} is damaged. Restore it from a backup, or move it away and open the folder again: videos and media stay, conversations and approvals start afresh.`,
+    );
+  }
+  if (sqlite === SQLITE.READONLY || sqlite === SQLITE.CANTOPEN || /^(EACCES|EPERM|EROFS)$/.test(code ?? "")) {
+    return explained(
+      `Ostrel isn't allowed to write to ${file}. Change the permissions of the workspace's folder, or open a copy of it.`,
+    );
+  }
+  if (code === "EEXIST" || code === "ENOTDIR") {
+    return explained(`Ostrel needs a folder at ${file}. Rename the file that is in its way and try again.`);
+  }
+  return error;
+}
