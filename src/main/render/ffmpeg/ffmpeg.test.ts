@@ -1,8 +1,16 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { assertFfmpeg, audioChannels, hasAudioStream, probeDurationSeconds, runFfmpeg } from "./index.ts";
+import {
+  assertFfmpeg,
+  audioChannels,
+  hasAudioStream,
+  inputArgs,
+  probeDurationSeconds,
+  runFfmpeg,
+} from "./index.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-ffmpeg-"));
 const file = (name: string) => join(folder, name);
@@ -69,4 +77,29 @@ test.each([
   expect(await hasAudioStream(file(name))).toBe(sound);
   expect(await audioChannels(file(name))).toBe(channels);
   expect(await probeDurationSeconds(file(name))).toBe(seconds);
+});
+
+test.each([
+  [
+    "hls",
+    `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${file("silent.mp4")}\n#EXT-X-ENDLIST\n`,
+    "list.m3u8",
+  ],
+  ["concat", "ffconcat version 1.0\nfile silent.mp4\n", "film.mp4"],
+  [
+    "dash",
+    `<MPD profiles="urn:mpeg:dash:profile:isoff-on-demand:2011"><BaseURL>silent.mp4</BaseURL></MPD>`,
+    "film.mp4",
+  ],
+])("a %s list is no input", async (_, list, name) => {
+  writeFileSync(file(name), list);
+  await expect(runFfmpeg({ args: [...inputArgs(file(name)), "-f", "null", "-"] })).rejects.toThrow(
+    "The file is a playlist",
+  );
+});
+
+test("a pipe is no input", async () => {
+  execFileSync("mkfifo", [file("pipe.mp4")]);
+  expect(() => inputArgs(file("pipe.mp4"))).toThrow("Not a regular file");
+  expect(await probeDurationSeconds(file("pipe.mp4"))).toBeNull();
 });
