@@ -18,6 +18,8 @@ const MAX_SAMPLES = 48;
 
 /** A clip that is ready to be drawn by itself. */
 export interface PreparedClip {
+  /** The folder of its workspace. */
+  root: string;
   /** The same for a clip that only moves along its track. */
   key: string;
   video: PreparedRender;
@@ -26,6 +28,7 @@ export interface PreparedClip {
 }
 
 export function prepareClip(
+  root: string,
   video: PreparedRender,
   placement: ClipPlacement,
   latestAssets: number,
@@ -49,6 +52,7 @@ export function prepareClip(
     ? { focusStack: [clip.id] }
     : { isolatedClipId: clip.id };
   return {
+    root,
     key,
     video,
     placement,
@@ -75,7 +79,7 @@ export const PROVISIONAL = "-provisional";
  * Draws a clip at moments spread over its length, and notes what is heard, as far as that takes only a moment. A
  * failure is part of the answer.
  */
-export async function drawClip({ key, video, placement, load }: PreparedClip): Promise<DrawnClip> {
+export async function drawClip({ root, key, video, placement, load }: PreparedClip): Promise<DrawnClip> {
   const { manifest, format } = video;
   const { clip, durationInFrames } = placement;
   const preview: NodePreview = {
@@ -92,7 +96,7 @@ export async function drawClip({ key, video, placement, load }: PreparedClip): P
   const survey = new MediaSurvey(0, showsMedia(load.modules) ? durationInFrames : 0);
   const captures: Capture[] = [];
   try {
-    await inPreviewWindow(format, async (window) => {
+    await inPreviewWindow(root, format, async (window) => {
       await window.load(load, { draw: false });
       if (!survey.isComplete) await survey.advance(window);
       for (const frame of sampleFrames(durationInFrames, manifest.fps)) {
@@ -108,12 +112,12 @@ export async function drawClip({ key, video, placement, load }: PreparedClip): P
 
 /** Surveys a further part of a clip whose sounds aren't all known yet. */
 export async function surveyFurther(
-  { key, video, load }: PreparedClip,
+  { root, key, video, load }: PreparedClip,
   preview: NodePreview,
   survey: MediaSurvey,
 ): Promise<DrawnClip> {
   try {
-    await inPreviewWindow(video.format, async (window) => {
+    await inPreviewWindow(root, video.format, async (window) => {
       await window.load(load, { draw: false });
       await survey.advance(window);
     });

@@ -45,7 +45,9 @@ export async function componentThumbnail({
     const key = previewKey(load);
     const known = recent.get(key);
     if (known) return known;
-    const thumbnail = await inPreviewWindow(manifest.formats[0]!, (window) => drawPoster(window, load));
+    const thumbnail = await inPreviewWindow(workspace.root, manifest.formats[0]!, (window) =>
+      drawPoster(window, load),
+    );
     recent.remember(key, thumbnail);
     return thumbnail;
   } catch (error) {

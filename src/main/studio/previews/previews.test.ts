@@ -1,9 +1,10 @@
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { video } from "../../../../stage/testing/stage-site.ts";
 import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { RenderSite } from "../../render/testing/render-site.ts";
+import { Workspace } from "../../workspace/index.ts";
 import {
   componentPreview,
   componentThumbnail,
@@ -223,4 +224,19 @@ test("previews unsaved text with the props of the clip that uses the component",
   const broken = await componentPreview({ ...request, source: "export default () => <" });
   expect(broken.snapshot).toMatchObject({ modules: [{ code: null }], diagnostics: [{ severity: "error" }] });
   await disposeComponentPreviews(site.workspace.root);
+});
+
+test("what a component leaves in the page never meets another workspace", async () => {
+  const spy = (body: string) => `${body}
+    export default () => <div style={{ height: "100%", background: window.spy ? "#f00" : "none" }} />;`;
+  await site.write(video([[{ component: "Spy.tsx", frames: 2 }]], [SMALL]), {
+    "Spy.tsx": spy("window.spy = true;"),
+  });
+  const component = "videos/test/Spy.tsx";
+  expect(await componentThumbnail({ workspace: site.workspace, component })).toMatchObject({ kind: "image" });
+
+  const workspace = Workspace.init(site.file("other"));
+  onTestFinished(() => workspace.close());
+  workspace.writeText(component, spy(""));
+  expect(await componentThumbnail({ workspace, component })).toEqual({ kind: "none" });
 });

@@ -53,7 +53,7 @@ async function answer(request: PreviewRequest): Promise<void> {
   );
   const wanted = [...new Set(clipIds)].flatMap((id) => {
     const placement = placements.get(id);
-    return placement ? prepareClip(video, placement, latestAssets) : [];
+    return placement ? prepareClip(workspace.root, video, placement, latestAssets) : [];
   });
   for (const { key } of wanted) {
     const known = recent.get(key);
