@@ -7,6 +7,7 @@ import { describeCompilerCrash, isCompilerCrash } from "../../shared/component-p
 import { errorText } from "../../shared/base/errors.ts";
 import { SerialQueue } from "../../shared/base/serial-queue.ts";
 import { type CompiledModule, type Diagnostic, type ModuleId } from "../../shared/studio-protocol.ts";
+import { filePolicy, refusedFile, withoutSourceMap } from "./file-policy.ts";
 import { type Draft, importPolicy } from "./import-policy.ts";
 import { lint, shownLine } from "./lint.ts";
 
@@ -130,11 +131,7 @@ export class ComponentCompiler {
     } catch (error) {
       return this.#failFrom(id, error);
     }
-    const files = Object.keys(result.metafile!.inputs).map((file) => this.#relative(file));
-    const inputs = files.filter((file) => !isOutside(file));
-    const outside = files.find(isOutside);
-    if (outside !== undefined) return this.#failOutside(id, outside, inputs);
-
+    const inputs = Object.keys(result.metafile!.inputs).map((file) => this.#relative(file));
     const output = (ending: string) => result.outputFiles?.find((file) => file.path.endsWith(ending))?.text;
     const code = output(".js") ?? "";
     const map = output(".js.map");
@@ -204,7 +201,11 @@ export class ComponentCompiler {
       metafile: true,
       logLevel: "silent",
       loader: { ".json": "json", ".svg": "text", ".css": "text", ".module.css": "text" },
-      plugins: [importPolicy(draft), noteFiles(this.#filesRead(id)), ...(draft ? [draftSource(draft)] : [])],
+      plugins: [
+        importPolicy(draft),
+        ...(draft ? [draftSource(draft)] : []),
+        filePolicy(this.root, this.#filesRead(id)),
+      ],
     };
   }
 
@@ -219,15 +220,13 @@ export class ComponentCompiler {
       const text = errorText(error);
       return this.#fail(id, [this.#problem(id, "internal", describeCompilerCrash(text) ?? text)]);
     }
-    // Its text isn't shown either: a file that a component may not have can hold anything.
-    const outside = error.errors
-      .flatMap(({ location }) => (location ? [this.#relative(location.file)] : []))
-      .find(isOutside);
-    if (outside !== undefined) return this.#failOutside(id, outside);
+    const read = this.#filesRead(id);
+    const outside = error.errors.map(refusedFile).find((file) => file !== undefined);
+    if (outside !== undefined) {
+      const message = `Imports must stay inside the workspace (${outside}).`;
+      return this.#fail(id, [this.#problem(id, "outside", message)], read);
+    }
     const problems = error.errors.map((message, index) => this.#toDiagnostic(message, "error", id, index));
-    const read = Array.from(this.#filesRead(id), (file) => this.#relative(file)).filter(
-      (file) => !isOutside(file),
-    );
     return this.#fail(id, problems, [...read, ...error.errors.flatMap((message) => this.#awaited(message))]);
   }
 
@@ -238,11 +237,6 @@ export class ComponentCompiler {
     const wanted = this.#relative(path.join(path.dirname(location.file), specifier));
     const endings = ["", ...EXTENSIONS, ...EXTENSIONS.map((extension) => `/index${extension}`)];
     return endings.map((ending) => wanted + ending);
-  }
-
-  #failOutside(id: ModuleId, file: string, inputs?: string[]): BuildRecord {
-    const message = `Imports must stay inside the workspace (${file}).`;
-    return this.#fail(id, [this.#problem(id, "outside", message)], inputs);
   }
 
   #fail(id: ModuleId, diagnostics: Diagnostic[], awaited: Iterable<string> = []): BuildRecord {
@@ -303,15 +297,6 @@ export class ComponentCompiler {
   }
 }
 
-/** Keeps the list of the files that the latest build has read. */
-const noteFiles = (files: Set<string>): esbuild.Plugin => ({
-  name: "note-files",
-  setup(build) {
-    build.onStart(() => files.clear());
-    build.onLoad({ filter: /.*/ }, ({ path: file }) => void files.add(file));
-  },
-});
-
 /** Gives the draft's text in place of its file. */
 const draftSource = ({ file, source }: Draft): esbuild.Plugin => ({
   name: "draft-source",
@@ -319,7 +304,11 @@ const draftSource = ({ file, source }: Draft): esbuild.Plugin => ({
     build.onResolve({ filter: /.*/ }, ({ kind }) => (kind === "entry-point" ? { path: file } : undefined));
     build.onLoad({ filter: /.*/ }, (args) =>
       args.path === file
-        ? { contents: source, loader: file.endsWith(".jsx") ? "jsx" : "tsx", resolveDir: path.dirname(file) }
+        ? {
+            contents: withoutSourceMap(source),
+            loader: file.endsWith(".jsx") ? "jsx" : "tsx",
+            resolveDir: path.dirname(file),
+          }
         : undefined,
     );
   },
@@ -332,8 +321,6 @@ export function isAmong(file: string, changed: ReadonlySet<string>): boolean {
   }
   return false;
 }
-
-const isOutside = (relative: string): boolean => /^\.\.(?:\/|$)/.test(relative) || path.isAbsolute(relative);
 
 /** A build that failed over its input, and says where. */
 const isComponentFailure = (error: unknown): error is esbuild.BuildFailure =>

@@ -47,7 +47,7 @@ export const importPolicy = (draft?: Draft): Plugin => ({
     build.onResolve({ filter: /^[^./]/ }, ({ path: specifier, kind, importer }) => {
       if (kind === "entry-point") return undefined;
       if (SUPPLIED.has(specifier)) return { path: specifier, external: true };
-      // On Windows. Whether it leads out of the workspace shows after the build.
+      // On Windows. Whether it leads out of the workspace shows when it is loaded.
       if (path.isAbsolute(specifier)) return undefined;
       return {
         errors: [{ text: refusal(specifier, importer === draft?.file ? draft.source : read(importer)) }],

@@ -1,0 +1,59 @@
+import fs from "node:fs";
+import path from "node:path";
+import type { Message, Plugin } from "esbuild";
+import { isRegularFile, readRegularFile } from "../../shared/workspace/regular-file.ts";
+import { isMetaName, realPath, toRel } from "../workspace/index.ts";
+
+/**
+ * The compiler reads the source map that a comment names, wherever it lies. This changes one letter of such a comment,
+ * so every position stays.
+ */
+export const withoutSourceMap = (text: string): string =>
+  text.replace(/(?<=\/[/*][#@] source)M(?=appingURL=)/g, "m");
+
+const PACKAGE_FILES = ["package.json", ".pnp.cjs", ".pnp.js", ".pnp.data.json"];
+
+/**
+ * Decides which files a component may be made of, before any is read: regular files of the workspace, which the
+ * metadata folder is no part of. `root` has its links followed, as the compiler's paths have. Lists in `read` the
+ * workspace paths of the latest build, which a build that fails doesn't do itself.
+ */
+export const filePolicy = (root: string, read: Set<string>): Plugin => ({
+  name: "ostrel-file-policy",
+  setup(build) {
+    build.onStart(() => read.clear());
+    build.onResolve({ filter: /.*/ }, ({ path: specifier, resolveDir }) => {
+      const unreadable = packageFiles(path.resolve(resolveDir, specifier)).find(isSpecial);
+      return unreadable ? notRegular(toRel(root, unreadable)) : undefined;
+    });
+    build.onLoad({ filter: /.*/ }, ({ path: absolute }) => {
+      const file = toRel(root, absolute);
+      if (isOutside(file)) return { errors: [{ text: "Outside the workspace", detail: { outside: file } }] };
+      read.add(file);
+      if (!isRegularFile(absolute)) return notRegular(file);
+      const text = readRegularFile(absolute).toString();
+      const contents = withoutSourceMap(text);
+      // Nor is an empty file left to the compiler: the system's endless ones pass for that.
+      return contents === text && text !== "" ? undefined : { contents, loader: "default" };
+    });
+  },
+});
+
+/** The file outside the workspace that this error of a build has refused, if it is such an error. */
+export const refusedFile = ({ detail }: Message): string | undefined => detail?.outside;
+
+const isOutside = (file: string): boolean =>
+  /^\.\.(?:\/|$)/.test(file) || path.isAbsolute(file) || isMetaName(file.split("/", 1)[0]!);
+
+const notRegular = (file: string) => ({ errors: [{ text: `${file} isn't a regular file.` }] });
+
+/** What the compiler looks into by itself on its way to a path. A pipe among them would stop it for every window. */
+function packageFiles(target: string): string[] {
+  const parent = path.dirname(target);
+  const folders = [target, path.dirname(realPath(target))];
+  const here = folders.flatMap((folder) => PACKAGE_FILES.map((name) => path.join(folder, name)));
+  return parent === target ? here : [...here, ...packageFiles(parent)];
+}
+
+const isSpecial = (file: string): boolean =>
+  fs.existsSync(file) && !isRegularFile(file) && !fs.statSync(file).isDirectory();
