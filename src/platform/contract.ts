@@ -48,6 +48,8 @@ export interface App {
   readonly version: string;
   /** Decided by the build record beside the entry script, and by nothing else. */
   readonly packaged: boolean;
+  /** The origin of the production service, where the build record names one. */
+  readonly serviceUrl?: string | undefined;
   /** Development copies keep files of their own: their `userData` folder ends in " (Dev)". */
   path(folder: "userData" | "home" | "temp" | "resources"): string;
   /**

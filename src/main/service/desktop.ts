@@ -2,7 +2,7 @@ import type { App, Desktop, Windows } from "../../platform/contract.ts";
 
 /** What the service client needs of the desktop. */
 export interface ServiceDesktop {
-  app: Pick<App, "packaged" | "path" | "handleLinks" | "onOpenUrl" | "onSecondStart">;
+  app: Pick<App, "packaged" | "serviceUrl" | "path" | "handleLinks" | "onOpenUrl" | "onSecondStart">;
   windows: Pick<Windows, "focused" | "all">;
   secureStore: Desktop["secureStore"];
   opener: Pick<Desktop["opener"], "openUrl">;

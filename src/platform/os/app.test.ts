@@ -124,15 +124,15 @@ test("only the build record beside the entry makes a packaged app", async () => 
   const ask = async () => {
     const script = `import { DeskApp } from ${JSON.stringify(join(import.meta.dirname, "app.ts"))};
       const app = new DeskApp({ name: "Trial", entry: ${JSON.stringify(join(folder, "app.ts"))} }, async () => {});
-      console.log(JSON.stringify([app.packaged, app.version, app.path("userData")]));`;
+      console.log(JSON.stringify([app.packaged, app.version, app.path("userData"), app.serviceUrl]));`;
     const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], {
       env: { ...process.env, NODE_ENV: "production", XDG_CONFIG_HOME: folder },
     });
     return JSON.parse(stdout);
   };
   writeFileSync(join(folder, "package.json"), '{"version":"1.0.0"}');
-  expect(await ask()).toEqual([false, "1.0.0", join(folder, "Trial (Dev)")]);
-  writeFileSync(join(folder, "build-record.json"), '{"version":"1.0.1"}');
-  expect(await ask()).toEqual([true, "1.0.1", join(folder, "Trial")]);
+  expect(await ask()).toEqual([false, "1.0.0", join(folder, "Trial (Dev)"), null]);
+  writeFileSync(join(folder, "build-record.json"), '{"version":"1.0.1","serviceUrl":"https://a.example"}');
+  expect(await ask()).toEqual([true, "1.0.1", join(folder, "Trial"), "https://a.example"]);
   expect(existsSync(join(folder, "Trial"))).toBe(false);
 });

@@ -19,6 +19,7 @@ export class DeskApp implements App, AsyncDisposable {
   readonly name: string;
   readonly version: string;
   readonly packaged: boolean;
+  readonly serviceUrl: string | undefined;
   readonly #build: Build;
   readonly #entry: string;
   readonly #userData: string;
@@ -41,6 +42,7 @@ export class DeskApp implements App, AsyncDisposable {
     this.#build = readBuild(options.entry);
     this.version = this.#build.version;
     this.packaged = this.#build.packaged;
+    this.serviceUrl = this.#build.serviceUrl;
     this.#userData = options.userData ?? join(settingsFolder(), this.name + (this.packaged ? "" : " (Dev)"));
     this.#closeWindows = closeWindows;
     this.#instance = new SingleInstance(this.#userData, (start) => this.#takeStart(start));

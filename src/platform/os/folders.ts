@@ -2,12 +2,13 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join } from "node:path";
 
-/** Written by packaging beside the entry script. Its presence is what makes an app a packaged one. */
+/** Written by packaging beside the entry script, with `version` and `serviceUrl`. Its presence is what makes an app a packaged one. */
 const BUILD_RECORD = "build-record.json";
 
 export interface Build {
   packaged: boolean;
   version: string;
+  serviceUrl: string | undefined;
   /** The folder that the app's own files are installed in. */
   root: string;
 }
@@ -17,15 +18,20 @@ export function readBuild(entry: string): Build {
   let root = dirname(entry);
   while (!existsSync(join(root, "package.json")) && dirname(root) !== root) root = dirname(root);
   const packaged = existsSync(record);
-  const version = (packaged && readVersion(record)) || readVersion(join(root, "package.json"));
-  return { packaged, version: version ?? "0.0.0", root };
+  const { version, serviceUrl } = readRecord(record);
+  return {
+    packaged,
+    version: version || readRecord(join(root, "package.json")).version || "0.0.0",
+    serviceUrl,
+    root,
+  };
 }
 
-function readVersion(file: string): string | undefined {
+function readRecord(file: string): { version?: string; serviceUrl?: string } {
   try {
-    return JSON.parse(readFileSync(file, "utf8")).version;
+    return JSON.parse(readFileSync(file, "utf8")) ?? {};
   } catch {
-    return undefined;
+    return {};
   }
 }
 

@@ -11,7 +11,7 @@ export const SITE = {
 } as const;
 
 /** Set for a build as VITE_SUPPORT_EMAIL. */
-const SUPPORT_EMAIL: string = import.meta.env.VITE_SUPPORT_EMAIL ?? "support@ostrel.com";
+const SUPPORT_EMAIL: string = import.meta.env.VITE_SUPPORT_EMAIL || "support@ostrel.example";
 
 const tell = (fallback: string) => (error: unknown) => void toast.error(ipcErrorMessage(error) || fallback);
 

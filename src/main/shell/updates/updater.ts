@@ -3,7 +3,7 @@ import path from "node:path";
 import { errorText } from "../../../shared/base/errors.ts";
 import type { Desktop } from "../../../platform/contract.ts";
 import type { UpdateStatus } from "../../../shared/app/updates.ts";
-import { PRODUCTION_SERVICE_URL, serviceEndpoint } from "../../service/index.ts";
+import { productionServiceUrl, serviceEndpoint } from "../../service/index.ts";
 import { appState } from "../../workspace/index.ts";
 import { AppImage } from "./app-image.ts";
 import { downloadUpdateFile, findUpdate, type Feed } from "./feed.ts";
@@ -55,7 +55,7 @@ export const updaterDesktop = (): UpdaterDesktop => desktop;
 function unsupportedReason(): string | undefined {
   if (!desktop.app.packaged && process.env.QX_UPDATE_DEV !== "1")
     return "Development builds don't update. Set QX_UPDATE_DEV=1 to test against a local site.";
-  const remedy = `Download the latest version from ${new URL(PRODUCTION_SERVICE_URL).host}.`;
+  const remedy = `Download the latest version from ${new URL(productionServiceUrl()).host}.`;
   if (process.platform !== "linux") return `Automatic updates aren't available on this system yet. ${remedy}`;
   if (!process.env.APPIMAGE) return `Automatic updates need the AppImage. ${remedy}`;
   return undefined;
