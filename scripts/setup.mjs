@@ -38,6 +38,7 @@ function installPrograms() {
 
   const packages = [
     "chromium", // windows
+    "chromium-sandbox", // for systems without user namespaces
     "chromium-headless-shell", // exports
     "ffmpeg",
     "zenity", // dialogs

@@ -1,3 +1,4 @@
+import { errorText } from "../../shared/base/errors.ts";
 import { Listeners, NamedListeners } from "../../shared/base/listeners.ts";
 import type { AppWindow, Bounds, PageRequest, Unsubscribe, WindowOptions } from "../contract.ts";
 import type { PageLink, Transport } from "../transport/index.ts";
@@ -73,7 +74,7 @@ export class ChromiumWindow implements AppWindow {
     this.#page = opened.then((page) => this.#load(page, options.hash));
     this.#page.catch((error: unknown) => {
       if (!this.#ending) {
-        console.error("[windows] a window couldn't be opened", error);
+        console.error(`A window couldn't be opened. ${errorText(error)}`);
         process.exitCode = 1; // for whoever started the app, should it end with this
       }
       void this.#end();

@@ -53,8 +53,12 @@ function headersOf(result: Response, address: string): Record<string, string> {
   return {
     // Stage frames have no origin, and app pages read media from another host.
     "access-control-allow-origin": "*",
-    // Only a stage page may stand in a frame. A workspace's own web pages would run there unwatched.
-    ...(!address.startsWith("qx-stage:") && { "content-security-policy": "frame-ancestors 'none'" }),
+    // Closes what a content policy leaves open to a component: WebRTC, preconnects, frames and navigations.
+    "connection-allowlist": "(response-origin); webrtc=block",
+    // A worker or a page that is made of a workspace's file has its own answer's policy, and not the stage's.
+    ...(!address.startsWith("qx-stage:") && {
+      "content-security-policy": "default-src 'none'; sandbox; frame-ancestors 'none'",
+    }),
     ...Object.fromEntries(result.headers),
   };
 }

@@ -1,0 +1,34 @@
+/** What keeps every browser of the app inside its sandbox, and from talking to anybody on its own. */
+import type { Chromium } from "./devtools.ts";
+
+/** Browsers refuse this port before they look anything up. */
+const NOWHERE = "https://localhost:1";
+
+export const OFFLINE_SWITCHES: readonly string[] = [
+  "--disable-sync",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-domain-reliability",
+  // These services have no switch that turns them off, only one for their address.
+  `--gaia-url=${NOWHERE}`,
+  `--component-updater=url-source=${NOWHERE}`,
+  `--gcm-checkin-url=${NOWHERE}`,
+  // For a browser that ignores "connection-allowlist". The windowless build knows the switch by its second name.
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+];
+
+/** Features that ask the browser's maker; for `--disable-features`, of which only one counts. */
+export const ONLINE_FEATURES =
+  "NetworkTimeServiceQuerying,AutofillServerCommunication,OptimizationHints,Translate";
+
+/** The sandbox doesn't work for root. For everybody else it stays on. */
+export const SANDBOX_SWITCHES: readonly string[] = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+
+/** Says what to install, when a browser has ended because the system gives it no sandbox. */
+export function sandboxFailure(chromium: Chromium): Error | undefined {
+  if (!/No usable sandbox|SUID sandbox helper/.test(chromium.complaints())) return undefined;
+  return new Error(
+    'Chromium finds no sandbox on this system, and Ostrel doesn\'t run without one. Install the package "chromium-sandbox", or allow unprivileged user namespaces, and start again.',
+  );
+}
