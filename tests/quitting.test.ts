@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import { PLAIN_PAGE, startOstrel, type Ostrel } from "./harness/index.ts";
+import { PLAIN_PAGE, processesOf, startOstrel, type Ostrel } from "./harness/index.ts";
 
 /** Opens a folder with a new video in it, and has the video exported to a file. */
 async function startExport(
@@ -37,7 +37,7 @@ test("closing the last window saves its last edits, finishes the export, and end
     addEventListener("beforeunload", () => void window.api.files.write("notes.txt", "closed")),
   );
   await page.close({ runBeforeUnload: true });
-  await app.ended();
+  expect(await app.ended()).toBe(0);
   expect(fs.readFileSync(path.join(app.home, "Films/notes.txt"), "utf8")).toBe("closed");
   const question = "-v error -show_entries stream=nb_frames -of csv=p=0".split(" ");
   expect(execFileSync("ffprobe", [...question, file], { encoding: "utf8" }).trim()).toBe("200");
@@ -48,4 +48,14 @@ test("quitting cancels the export and leaves no half file", async () => {
   const { file } = await startExport(app);
   await app.quit();
   expect(fs.existsSync(file)).toBe(false);
+});
+
+test("a killed browser ends the app with an error code", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  await app.window();
+  const browser = processesOf(app.home).find(
+    (line) => /--remote-debugging-pipe/.test(line) && !/--type=/.test(line),
+  );
+  process.kill(Number.parseInt(browser!), "SIGKILL");
+  expect(await app.ended()).toBe(1);
 });

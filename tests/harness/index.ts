@@ -100,14 +100,15 @@ export class Ostrel implements AsyncDisposable {
     await this.ended();
   }
 
-  /** Resolves when the app has ended by itself. */
-  async ended(): Promise<void> {
+  /** Resolves with the exit code when the app has ended by itself. */
+  async ended(): Promise<number | null> {
     const running = this.#process;
     if (running && running.exitCode === null && running.signalCode === null) await once(running, "exit");
     this.#process = undefined;
     await (await this.#browser?.catch(() => undefined))?.close();
     this.#browser = undefined;
     await this.#expectCleanEnd();
+    return running?.exitCode ?? null;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -1,3 +1,5 @@
+import { availableParallelism } from "node:os";
+import { Worker } from "node:worker_threads";
 import { expect, test } from "vitest";
 import { startOstrel } from "../harness/index.ts";
 import { card, selectClip, StudioVideo } from "./workspace.ts";
@@ -18,8 +20,15 @@ test("what is being typed when the workspace changes or the window closes is on 
   await second.open(page);
   expect(first.titles()).toEqual(["one", "In the first"]);
   await type("In the second");
+  await using busy = new AsyncDisposableStack();
+  for (let count = 0; count < 2 * availableParallelism(); count++)
+    busy.use(new Worker("for (;;);", { eval: true }));
+  const closed = page.waitForEvent("close", { timeout: 0 });
   await page.close({ runBeforeUnload: true });
-  await expect.poll(() => second.titles()).toEqual(["one", "In the second"]);
+  await closed;
+  await busy.disposeAsync();
+  await app.ended();
+  expect(second.titles()).toEqual(["one", "In the second"]);
 });
 
 test("edits, undo and another program's changes end up on screen and on the disk alike", async () => {
