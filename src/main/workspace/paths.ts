@@ -49,6 +49,20 @@ export function existsInside(root: string, rel: string): boolean {
   }
 }
 
+/** Whether a path, whether or not something is there yet, is still one of the workspace once links are followed. */
+export function leadsInside(root: string, rel: string): boolean {
+  try {
+    let existing = resolveInside(root, rel);
+    while (!fs.lstatSync(existing, { throwIfNoEntry: false })) existing = path.dirname(existing);
+    const realRoot = fs.realpathSync(root);
+    const inside = toRel(realRoot, fs.realpathSync(existing));
+    resolveInside(realRoot, inside);
+    return !path.isAbsolute(inside);
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Whether a name at the workspace's top opens the metadata folder. Most disks take any letter case for it;
  * Windows also drops trailing dots and blanks, and reads what follows a ":" as a part of the same file.

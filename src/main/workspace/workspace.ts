@@ -28,7 +28,7 @@ import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
-import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
+import { LAYOUT, leadsInside, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
 import { watchFolder, type FolderWatch } from "./watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
@@ -310,12 +310,18 @@ function explained(root: string, open: () => Workspace): Workspace {
 function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace {
   try {
     workspace.ensureLayout();
+    dropReviewsLeadingOutside(workspace);
     if (withStarter) workspace.writeStarter();
     return workspace;
   } catch (error) {
     workspace.close();
     throw error;
   }
+}
+
+/** Undoing writes a review's stored text to its path, and the database may have come with the folder. */
+function dropReviewsLeadingOutside({ root, db }: Workspace): void {
+  for (const review of db.listReviews()) if (!leadsInside(root, review.path)) db.resolveReview(review.path);
 }
 
 const manifestFile = (root: string): string => metaPath(root, MANIFEST);

@@ -30,5 +30,5 @@ export const withSections = (script: Script, changed: readonly ScriptSection[]):
 
 /** Call after saving the script for the user: their change mustn't wait for review as the assistant's. */
 export function acceptScriptReview(workspace: Workspace, slug: string): void {
-  if (!workspace.closed) workspace.db.resolveReview(videoPaths(slug).script);
+  if (!workspace.closed) workspace.noteUserSave(videoPaths(slug).script);
 }
