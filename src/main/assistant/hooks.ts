@@ -1,5 +1,6 @@
-import { ExternalEditTracker } from "./reviews/outside-edits.ts";
 import type { LifecycleHooks } from "../shell/lifecycle.ts";
+import { ExternalEditTracker } from "./reviews/outside-edits.ts";
+import { abortChats } from "./turn/chats.ts";
 
 export const assistantHooks: LifecycleHooks = {
   name: "assistant",
@@ -7,4 +8,6 @@ export const assistantHooks: LifecycleHooks = {
     const tracker = new ExternalEditTracker(workspace);
     return (paths) => tracker.handle(paths);
   },
+  workspaceClosing: abortChats,
+  quit: () => abortChats(),
 };

@@ -1,6 +1,16 @@
-/** The assistant: its plans, and the review of what it or another program has changed. */
-export { cancelPlanByUser } from "./plans.ts";
+/**
+ * The assistant: its turns (`turn`), what it is told (`prompt`, `procedures`) and can do (`tools`), its plans, and
+ * the review of what it or another program has changed (`reviews`). The model client and the tools load on first use.
+ */
+import type { Tools } from "./tools/index.ts";
+import type { ToolContext } from "./tools/tool.ts";
+
+export { isReportFile, submitErrorReport } from "./error-reports.ts";
 export { assistantHooks } from "./hooks.ts";
+export { suggestNextSteps } from "./next-steps.ts";
+export { cancelPlanByUser } from "./plans.ts";
+export { PROCEDURES, type Procedure } from "./procedures/procedures.ts";
+export { PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
 export {
   keepReview,
   listReviews,
@@ -9,3 +19,10 @@ export {
   reviewOrigin,
   undoReview,
 } from "./reviews/reviews.ts";
+export type { Tools } from "./tools/index.ts";
+export type { Tool, ToolCall, ToolContext, ToolResult } from "./tools/tool.ts";
+export { abortChat, deleteConversation, startChat } from "./turn/chats.ts";
+
+/** A new set of tools, with a write gate of its own. Parse a tool's input with its `inputSchema` before `execute`. */
+export const createTools = async (context: ToolContext): Promise<Tools> =>
+  (await import("./tools/index.ts")).createTools(context);

@@ -31,6 +31,8 @@ export interface GatewayFailure {
   detail: string | null;
   /** Every message and response body, outermost first. */
   texts: string[];
+  /** The HTTP statuses of the failed answers. */
+  statuses: number[];
 }
 
 const DEEPEST_CAUSE = 6;
@@ -47,6 +49,7 @@ export function gatewayFailure(error: unknown): GatewayFailure {
     detail:
       bodies.flatMap(({ error, message }) => [error, fieldsOf(error).message, message]).find(isText) ?? null,
     texts,
+    statuses: chain.map(({ statusCode }) => statusCode).filter((status) => typeof status === "number"),
   };
 }
 

@@ -15,6 +15,8 @@ export interface LifecycleHooks {
   workspaceOpened?(workspace: Workspace): void | Promise<void>;
   /** Called once for each opened workspace. The function that it returns tells which changed paths other programs have written. */
   trackEdits?(workspace: Workspace): (paths: string[]) => string[];
+  /** Awaited just before the workspace and its database close. */
+  workspaceClosing?(workspace: Workspace): void | Promise<void>;
   /** The last window that had the workspace open has left it. */
   workspaceLeft?(root: string): void | Promise<void>;
   /** All parts together have a few seconds. */
@@ -43,7 +45,7 @@ function attempt<Result>({ name }: LifecycleHooks, work: () => Result): Result |
   }
 }
 
-type Moment = "start" | "workspaceOpened" | "workspaceLeft" | "quit";
+type Moment = "start" | "workspaceOpened" | "workspaceClosing" | "workspaceLeft" | "quit";
 
 /** Runs the hooks of one moment, all at once, and waits for them. */
 export async function runHooks<Name extends Moment>(

@@ -224,7 +224,8 @@ export class OpenWorkspaces {
    * Ends all that works on a window's workspace. The workspace itself stays registered: what the pages still
    * send belongs to it.
    */
-  async #leave(window: AppWindow, { root }: Workspace, { isFolderKept = false } = {}): Promise<void> {
+  async #leave(window: AppWindow, workspace: Workspace, { isFolderKept = false } = {}): Promise<void> {
+    const { root } = workspace;
     if (!isFolderKept) {
       const narration = this.#narration.narrationWindowsOf(window);
       await this.saveWaitingEdits(narration);
@@ -234,6 +235,7 @@ export class OpenWorkspaces {
     }
     // Last of all, because the person may have gone on editing until now.
     await this.saveWaitingEdits([window]);
+    await runHooks(this.#hooks, "workspaceClosing", workspace);
   }
 
   async #disposeWindow(window: AppWindow): Promise<void> {
@@ -242,6 +244,7 @@ export class OpenWorkspaces {
     await Promise.all(this.#narration.narrationWindowsOf(window).map((one) => one.close()));
     const workspace = this.#open.get(window);
     if (workspace) this.#reportLeft(window, workspace.root);
+    if (workspace) await runHooks(this.#hooks, "workspaceClosing", workspace);
     workspace?.close();
     this.#open.delete(window);
   }

@@ -6,7 +6,8 @@ import fs from "node:fs";
 import { setImmediate as nextTask } from "node:timers/promises";
 import type { PendingReview, ReviewDiff } from "../../../shared/assistant/reviews.ts";
 import { resolveInside, type ReviewRow, type Workspace } from "../../workspace/index.ts";
-import { NOT_TEXT, readUtf8, retitleVideos, writablePath } from "../text-files.ts";
+import { NOT_TEXT, readUtf8 } from "../text-files.ts";
+import { retitleVideos, writablePath } from "../written-paths.ts";
 import { applyHunk, reviewHunks, reviewStats, reviewVersion } from "./diff-jobs.ts";
 import type { DiffStats, TextPair } from "./diff.ts";
 
@@ -192,6 +193,6 @@ async function statsOf(row: Baseline, current: Current): Promise<DiffStats> {
   return { added: 0, removed: row.baseline.split("\n").length, hunks: 1, large: true };
 }
 
-export function requireOpen(workspace: Workspace): void {
+function requireOpen(workspace: Workspace): void {
   if (workspace.closed) throw new Error("This workspace was closed.");
 }

@@ -4,6 +4,7 @@ import type { Shell } from "../shell.ts";
 import { accountRequests } from "./account.ts";
 import { appRequests } from "./app.ts";
 import { backgroundRequests } from "./background.ts";
+import { chatRequests } from "./chat.ts";
 import { fileRequests } from "./files.ts";
 import type { Handlers } from "./handlers.ts";
 import { mediaRequests } from "./media.ts";
@@ -28,6 +29,7 @@ export const pageHandlers = (shell: Shell, backgrounds: Backgrounds): Partial<Ha
   ...mediaRequests(shell),
   ...voiceRequests(shell),
   ...workflowRequests(shell),
+  ...chatRequests(shell),
   ...planRequests(shell),
   ...reviewRequests(shell),
   ...fileRequests(shell),

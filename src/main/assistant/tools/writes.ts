@@ -1,0 +1,96 @@
+import { lockedChanges } from "../../../shared/narration/recorded-sections.ts";
+import type { Script } from "../../../shared/workspace/script.ts";
+import { STAGE_IDS, stageForPath, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
+import { resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
+import { holdReview, recordBaseline } from "../reviews/reviews.ts";
+import { readSmallText } from "../text-files.ts";
+import { retitleVideos, writablePath } from "../written-paths.ts";
+import { createFileWriteGate, exclusiveFileWrite } from "./gate.ts";
+import type { Refusal, ToolCall, ToolContext } from "./tool.ts";
+
+/** What every write of one tool set passes: claim, guards, record, announcement. Paths come from `path`. */
+export class Writes {
+  readonly #context: ToolContext;
+  readonly #gate = createFileWriteGate();
+
+  constructor(context: ToolContext) {
+    this.#context = context;
+  }
+
+  /** Normalises a path that the model gave; throws for one that no tool may write. */
+  path(given: string): string {
+    return writablePath(this.#context.workspace.root, given);
+  }
+
+  /** Runs a write while its paths are claimed, and their reviews stay open. */
+  exclusive<Result>(paths: string[], run: () => Result | Promise<Result>): Promise<Result | Refusal> {
+    const { workspace, conversationId } = this.#context;
+    return exclusiveFileWrite(this.#gate, paths, async () => {
+      using holds = new DisposableStack();
+      for (const path of paths) holds.use(holdReview(workspace, path, conversationId));
+      return await run();
+    });
+  }
+
+  isUnlocked(slug: string, stage: StageId): boolean {
+    return workflowStatus(this.#context.workspace, slug).stages.some(
+      ({ id, unlocked }) => id === stage && unlocked,
+    );
+  }
+
+  /** Refuses a file whose stage is still locked. Shared components open with the first approved storyboard. */
+  stageGuard(path: string): Refusal | undefined {
+    const owner = stageForPath(path);
+    if (!owner) return undefined;
+    const needed = owner.slug ? owner.stage : "media";
+    const slugs = owner.slug ? [owner.slug] : this.#context.workspace.listVideos().map(({ slug }) => slug);
+    if (needed === "brief" || slugs.some((slug) => this.isUnlocked(slug, needed))) return undefined;
+    const subject = owner.slug ? `${stageLabel(owner.stage)} for "${owner.slug}"` : "Shared components";
+    const previous = stageLabel(STAGE_IDS[STAGE_IDS.indexOf(needed) - 1]!);
+    return {
+      error: `${subject} is locked until the ${previous} is approved. Finish the current stage and call request_approval so the user can approve it.`,
+    };
+  }
+
+  /** Refuses a script's new text when it changes the user's own recorded or transcribed sections. */
+  recordingGuard(path: string, text: string): Refusal | undefined {
+    return this.#guardScript(path, (before) => lockedChanges({ before, after: JSON.parse(text) }));
+  }
+
+  /** Refuses to do away with a script that holds takes: undoing couldn't bring them back. */
+  takesGuard(path: string): Refusal | undefined {
+    return this.#guardScript(path, (before) =>
+      before.sections.some(({ take }) => take)
+        ? lockedChanges({ before, after: { ...before, sections: [] } })
+        : [],
+    );
+  }
+
+  #guardScript(path: string, changesTo: (script: Script) => string[]): Refusal | undefined {
+    if (stageForPath(path)?.stage !== "script") return undefined;
+    try {
+      const changes = changesTo(JSON.parse(this.#context.workspace.readText(path)));
+      if (changes.length === 0) return undefined;
+      return {
+        error:
+          `Those sections are the user's own recorded voice, so their words, speaker, audio, and timing can't be changed (${changes.join("; ")}). ` +
+          "Leave transcribed and recorded sections as they are. If the user wants different words, they can re-record the section, or switch it to a voice, on the Script tab.",
+      };
+    } catch {
+      return undefined; // What is missing or no script has no locked sections to compare.
+    }
+  }
+
+  /** Records a file as it is, just before it changes, so that the change can be undone. */
+  snapshot(path: string, operation: FileOperation, { toolCallId }: ToolCall): void {
+    const { workspace, conversationId } = this.#context;
+    recordBaseline(workspace, path, conversationId);
+    const before = readSmallText(resolveInside(workspace.root, path));
+    workspace.db.recordSnapshot({ conversationId, toolCallId, path, operation, before });
+  }
+
+  changed(paths: string[]): void {
+    retitleVideos(this.#context.workspace, paths);
+    this.#context.onChanged(paths);
+  }
+}

@@ -1,0 +1,19 @@
+import { fieldsOf } from "../../../shared/base/objects.ts";
+import { gatewayFailure } from "../../service/index.ts";
+
+const UNFINISHED = "The assistant couldn't finish that reply.";
+
+/** The text that is shown for a failed turn or tool call. */
+export function describeError(error: unknown): string {
+  const { issue, unreachable, detail, texts, statuses } = gatewayFailure(error);
+  if (issue) return issue.message;
+  if (unreachable) return unreachable;
+  if (statuses.includes(413) || texts.some((text) => /request entity too large/i.test(text))) {
+    return "That message is too large to send. Try fewer or smaller images.";
+  }
+  // An error in the model's stream is a plain record.
+  const { message, cause } = fieldsOf(error);
+  const base = String((typeof error === "object" ? message : error) ?? "") || UNFINISHED;
+  const extra = detail ?? (cause instanceof Error ? cause.message : "");
+  return base.includes(extra) ? base : `${base} ${extra}`;
+}

@@ -1,0 +1,123 @@
+/** The model's part of a turn: a pass of up to many steps, and further passes while the plan has open work. */
+import {
+  stepCountIs,
+  streamText,
+  wrapLanguageModel,
+  type FinishReason,
+  type LanguageModelMiddleware,
+  type LanguageModelUsage,
+  type ModelMessage,
+  type ToolSet,
+} from "ai";
+import { TIER_MODELS } from "../../../shared/assistant/model-tiers.ts";
+import type { GatewayProvider } from "../../service/index.ts";
+import { planReminder, turnEndCheck } from "../plans.ts";
+import type { ProcedureChoice } from "../procedures/choice.ts";
+import { buildSystemPrompt } from "../prompt/system-prompt.ts";
+import type { Turn } from "./chats.ts";
+import type { ChunkWriter } from "./chunk-writer.ts";
+import { describeError } from "./describe-error.ts";
+import { CACHE_POINT, fitImageBudget, withCachePoint } from "./history.ts";
+
+/** For all passes of a turn together. */
+const MAX_STEPS = 40;
+const MAX_PLAN_REMINDERS = 2;
+
+export interface ModelInput {
+  gateway: GatewayProvider;
+  tools: ToolSet;
+  procedures: ProcedureChoice;
+  messages: ModelMessage[];
+}
+
+/** Tokens, but for `steps`. */
+export type TurnUsage = Record<"steps" | "input" | "cacheRead" | "cacheWrite" | "output", number>;
+
+/** Writes the chunks of all passes as one message, without its finish. */
+export async function runPasses(
+  { workspace, request, signal }: Turn,
+  { gateway, tools, procedures, messages }: ModelInput,
+  writer: ChunkWriter,
+): Promise<{ finishReason: FinishReason; usage: TurnUsage }> {
+  const model = wrapLanguageModel({ model: gateway(TIER_MODELS[request.tier]), middleware: requireFinish });
+  const usage: TurnUsage = { steps: 0, input: 0, cacheRead: 0, cacheWrite: 0, output: 0 };
+
+  for (let reminders = 0; ; reminders++) {
+    signal.throwIfAborted();
+    const { stable, live } = buildSystemPrompt({ ...request, workspace, procedures });
+    let hasFailed = false;
+    const pass = streamText({
+      model,
+      system: [
+        { role: "system", content: stable, providerOptions: CACHE_POINT },
+        { role: "system", content: live },
+      ],
+      messages,
+      tools,
+      abortSignal: signal,
+      stopWhen: [stepCountIs(MAX_STEPS - usage.steps), () => hasFailed],
+      prepareStep: (step) => ({ messages: withCachePoint(fitImageBudget(step.messages)) }),
+      onStepFinish: (step) => addUsage(usage, step.usage),
+      // By itself the client prints a failure with its request, and keeps every step's request with its pictures.
+      onError: () => void (hasFailed = true),
+      experimental_include: { requestBody: false },
+    });
+    const chunks = pass.toUIMessageStream({
+      sendStart: reminders === 0,
+      sendFinish: false,
+      onError: describeError,
+    });
+    for await (const chunk of chunks) writer.write(chunk);
+
+    const lastStep = (await pass.steps).at(-1)!;
+    signal.throwIfAborted();
+    const finishReason = writer.hasFailed ? "error" : lastStep.finishReason;
+    const check = turnEndCheck(workspace.db.getPlan(request.conversationId), {
+      lastStepTools: lastStep.toolCalls.map(({ toolName }) => toolName),
+      awaitingApproval: lastStep.content.some(({ type }) => type === "tool-approval-request"),
+      stoppedEarly: usage.steps >= MAX_STEPS || finishReason === "error" || finishReason === "length",
+    });
+    if (check.action === "ok" || reminders === MAX_PLAN_REMINDERS) return { finishReason, usage };
+    messages = [
+      ...messages,
+      ...lastStep.response.messages,
+      { role: "user", content: planReminder(check.step) },
+    ];
+  }
+}
+
+function addUsage(
+  total: TurnUsage,
+  { inputTokens, inputTokenDetails, outputTokens }: LanguageModelUsage,
+): void {
+  total.steps += 1;
+  total.input += inputTokens ?? 0;
+  total.cacheRead += inputTokenDetails.cacheReadTokens ?? 0;
+  total.cacheWrite += inputTokenDetails.cacheWriteTokens ?? 0;
+  total.output += outputTokens ?? 0;
+}
+
+/** The client would take a stream that just stops for a finished reply. */
+const requireFinish: LanguageModelMiddleware = {
+  specificationVersion: "v3",
+  async wrapStream({ doStream }) {
+    const { stream, ...answer } = await doStream();
+    let isFinished = false;
+    const checked = stream.pipeThrough(
+      new TransformStream({
+        transform(part, output) {
+          isFinished ||= part.type === "finish";
+          output.enqueue(part);
+        },
+        flush(output) {
+          if (isFinished) return;
+          output.enqueue({
+            type: "error",
+            error: new Error("The connection ended before the reply was finished. Try again."),
+          });
+        },
+      }),
+    );
+    return { ...answer, stream: checked };
+  },
+};

@@ -1,0 +1,49 @@
+/** Where tools and undoing may write, and what follows a write. */
+import fs from "node:fs";
+import path from "node:path";
+import { stageForPath } from "../../shared/workspace/workflow.ts";
+import { realPath, resolveInside, toRel, type Workspace } from "../workspace/index.ts";
+
+/**
+ * A path as guards, claims and reviews know it: relative, with "/", and in the letter case that it has on disk.
+ * Otherwise "Videos/a/VIDEO.json" would open a locked file on most disks.
+ */
+export function normalisePath(root: string, given: string): string {
+  let folder = root;
+  for (const name of toRel(root, resolveInside(root, given)).split("/")) {
+    folder = path.join(folder, nameOnDisk(folder, name));
+  }
+  return toRel(root, folder);
+}
+
+function nameOnDisk(folder: string, name: string): string {
+  if (!name || !fs.existsSync(path.join(folder, name))) return name;
+  const names = fs.readdirSync(folder);
+  const folded = (text: string) => text.normalize().toUpperCase();
+  return names.includes(name) ? name : (names.find((other) => folded(other) === folded(name)) ?? name);
+}
+
+/** Also in the spellings that Windows takes for it. */
+const GIT_FOLDER = /(^|\/)(\.git[. ]*(:[^/]*)?|git~\d)(\/|$)/i;
+
+/** Like `normalisePath`, and refuses Git's folder, whose files run commands; also where a link leads into it. */
+export function writablePath(root: string, given: string): string {
+  const rel = normalisePath(root, given);
+  let existing = path.join(root, rel);
+  while (existing !== root && !fs.existsSync(existing)) existing = path.dirname(existing);
+  if (GIT_FOLDER.test(rel) || GIT_FOLDER.test(toRel(realPath(root), realPath(existing)))) {
+    throw new Error(`Path is reserved for Git: ${given}`);
+  }
+  return rel;
+}
+
+/** Copies the heading of each brief among the paths into its video's title. */
+export function retitleVideos(workspace: Workspace, paths: readonly string[]): void {
+  for (const owner of paths.map(stageForPath)) {
+    try {
+      if (owner?.stage === "brief") workspace.syncBriefToVideo(owner.slug!);
+    } catch {
+      // The brief itself is written; a missing or broken video.json has no title to follow it.
+    }
+  }
+}
