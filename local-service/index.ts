@@ -12,6 +12,7 @@ import { speech } from "./speech/index.ts";
 import { publish, updates, type PublishedUpdate } from "./updates.ts";
 import { storage, uploads } from "./uploads.ts";
 
+export { reply, toolCall } from "./assistant/replies.ts";
 export { cut, failure, pause, silence, unfinished, type ScriptedAnswer } from "./answers.ts";
 
 /** Paths that anybody may ask for. All others want a key, also those that don't exist. */
@@ -19,6 +20,7 @@ const OPEN: Routes = { ...pages, ...signIn, ...storage, ...updates };
 const SIGNED_IN: Routes<SignedInVisit> = { ...account, ...gateway, ...speech, ...uploads };
 
 const MOST_LOGGED = 200;
+const STREAMING = "ai-language-model-streaming";
 
 export interface LoggedRequest {
   method: string;
@@ -41,6 +43,7 @@ export class LocalService implements AsyncDisposable {
   readonly downloads: Visit["downloads"] = new Map();
   readonly stored: Visit["stored"] = new Map();
   private readonly scripts: Record<string, ScriptedAnswer[]> = {};
+  private readonly steps: ScriptedAnswer[] = [];
   private server: Server | undefined;
 
   constructor(accountsFile?: string) {
@@ -64,6 +67,19 @@ export class LocalService implements AsyncDisposable {
     (this.scripts[route] ??= []).push(...answers);
   }
 
+  /**
+   * Answers the assistant's next steps in the model's place, one answer each: `reply("Done.", toolCall(…))`, or any
+   * failure. Side calls, which aren't streamed, don't use them up.
+   */
+  scriptTurn(...steps: ScriptedAnswer[]): void {
+    this.steps.push(...steps);
+  }
+
+  /** The logged requests for steps of the assistant. */
+  get turnRequests(): LoggedRequest[] {
+    return this.requests.filter(({ headers }) => headers[STREAMING] === "true");
+  }
+
   publish(update: PublishedUpdate): void {
     publish(this.downloads, update);
   }
@@ -77,7 +93,8 @@ export class LocalService implements AsyncDisposable {
     const email = key ? this.accounts.holder(key) : null;
     await this.log(request, email);
 
-    const scripted = await findRoute(this.scripts, request)?.shift()?.(request);
+    const step = request.headers.get(STREAMING) === "true" ? this.steps.shift() : undefined;
+    const scripted = await (step ?? findRoute(this.scripts, request)?.shift())?.(request);
     if (scripted) return scripted;
 
     const visit: Visit = {

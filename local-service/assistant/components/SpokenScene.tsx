@@ -1,0 +1,88 @@
+import { AbsoluteFill, interpolate, spring, useCurrentFrame, useVideoConfig } from "ostrel";
+import { Img, staticFile } from "ostrel/media";
+
+export type SpokenSceneProps = {
+  headline?: string;
+  /** Workspace path of a picture beside the text. */
+  image?: string;
+  /** The narration, with the second at which each word begins. */
+  words?: { text: string; start: number }[];
+  background?: string;
+  accent?: string;
+};
+
+/** A headline that rises in, above captions that light up as they are spoken. */
+export default function SpokenScene({
+  headline = "A scene",
+  image = "",
+  words = [],
+  background = "#1A0612",
+  accent = "#FF0073",
+}: SpokenSceneProps) {
+  const frame = useCurrentFrame();
+  const { fps, width, height } = useVideoConfig();
+  const isPortrait = height > width;
+  const rise = spring({ frame, fps, config: { damping: 18, stiffness: 120 } });
+  const over = (from: number, to: number, range: [number, number]) =>
+    interpolate(frame, [from * fps, to * fps], range, {
+      extrapolateLeft: "clamp",
+      extrapolateRight: "clamp",
+    });
+
+  return (
+    <AbsoluteFill
+      style={{ containerType: "size", background, color: "#FFFFFF", fontFamily: "Inter, sans-serif" }}
+    >
+      <div
+        style={{
+          position: "absolute",
+          inset: isPortrait ? "12cqh 7cqmin" : "10cqmin",
+          display: "flex",
+          flexDirection: isPortrait ? "column" : "row",
+          alignItems: isPortrait ? "stretch" : "center",
+          justifyContent: "center",
+          gap: "6cqmin",
+        }}
+      >
+        <div style={{ flex: isPortrait ? "none" : 1 }}>
+          <div style={{ width: `${rise * 12}cqmin`, height: "1cqmin", background: accent }} />
+          <div
+            style={{
+              margin: "3cqmin 0",
+              fontFamily: "'Radio Canada Big', Inter, sans-serif",
+              fontSize: "10cqmin",
+              fontWeight: 700,
+              lineHeight: 1.05,
+              opacity: rise,
+              transform: `translateY(${(1 - rise) * 4}cqmin)`,
+            }}
+          >
+            {headline}
+          </div>
+          <div style={{ fontSize: "5cqmin", lineHeight: 1.35 }}>
+            {words.map(({ text, start }, index) => (
+              <span key={index} style={{ opacity: over(start, start + 0.1, [0.25, 1]) }}>
+                {text}{" "}
+              </span>
+            ))}
+          </div>
+        </div>
+        {image && (
+          <div
+            style={{
+              width: isPortrait ? "100%" : "48%",
+              borderRadius: "2cqmin",
+              overflow: "hidden",
+              opacity: rise,
+            }}
+          >
+            <Img
+              src={staticFile(image)}
+              style={{ display: "block", width: "100%", transform: `scale(${over(0, 6, [1, 1.06])})` }}
+            />
+          </div>
+        )}
+      </div>
+    </AbsoluteFill>
+  );
+}

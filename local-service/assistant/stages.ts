@@ -1,0 +1,249 @@
+/** What the stand-in does at each stage. */
+import { readFileSync } from "node:fs";
+import { countWords, estimateSpeechSeconds, secondsToFrames } from "../../src/shared/base/times.ts";
+import type { Clip, VideoManifest } from "../../src/shared/schema/manifest.ts";
+import { briefSections } from "../../src/shared/workspace/brief.ts";
+import type { Script, ScriptSection } from "../../src/shared/workspace/script.ts";
+import type { Scene, Storyboard } from "../../src/shared/workspace/storyboard.ts";
+import { videoPaths } from "../../src/shared/workspace/videos.ts";
+import { toolCall, type ToolCall } from "./replies.ts";
+
+/** Yields tool calls, and is resumed with the result of each. */
+export type Routine<Result> = Generator<ToolCall, Result, any>;
+
+interface Task {
+  /** The focused video's slug. */
+  video: string;
+  /** The user's last message. */
+  words: string;
+  /** The live part of the system prompt. */
+  state: string;
+}
+
+/** Each returns the summary for its approval card. */
+export const STAGE_ROUTINES: Record<string, (task: Task) => Routine<string>> = {
+  brief: writeBrief,
+  script: writeScript,
+  storyboard: writeStoryboard,
+  media: makeMedia,
+  video: buildVideo,
+};
+
+const SCENE_COMPONENT = "components/SpokenScene.tsx";
+const SOUND_COMPONENT = "components/SoundClip.tsx";
+
+function* writeBrief({ video, words }: Task): Routine<string> {
+  const { title, description, details } = yield toolCall("read_brief", { video });
+  const messages = [...new Set([...sentencesOf(words), ...sentencesOf(description)])].slice(0, 3);
+  yield toolCall("update_brief", {
+    video,
+    targetLengthSeconds: Math.round(estimateSpeechSeconds(beatsOf(title, messages).join(" "))),
+    platform: details.platform || "Web",
+    audience: details.audience || "People who are new to the subject",
+    tone: details.tone || "Friendly and clear",
+  });
+  const sections = {
+    Summary: words.trim() || description,
+    Objective: `After watching, the viewer can say what "${title}" is about.`,
+    Audience: "People who are new to the subject, watching on the web.",
+    Production: "- Narration: AI voice\n- Presenter layout: not applicable\n- Supplied media: none",
+    "Key messages": messages.map((message, index) => `${index + 1}. ${message}`).join("\n"),
+    Structure: "An opening line, one beat for each key message, and a closing line.",
+    "Style guidelines":
+      "### Colour\n\nBackground #1A0612, text #FFFFFF, accent #FF0073.\n\n### Typography\n\nBold headlines, and captions that follow the voice.\n\n### Motion\n\nOne element rises in at a time.",
+  };
+  const path = videoPaths(video).brief;
+  const [head] = (yield* read(path)).split(/^## /m);
+  const body = Object.entries(sections).map(([heading, text]) => `## ${heading}\n\n${text}\n`);
+  yield toolCall("write_file", { path, content: `${head!.trimEnd()}\n\n${body.join("\n")}` });
+  return "I put your words into a brief, with a fixed audience and look. Check the key messages: they become the script.";
+}
+
+const sentencesOf = (text: string): string[] =>
+  text
+    .split(/(?<=[.!?])\s+|\n+/)
+    .map((sentence) => sentence.replace(/^\s*(\d+\.|[-*])(\s+|$)/, "").trim())
+    .filter((sentence) => /\p{L}/u.test(sentence))
+    .map((sentence) => (/[.!?]$/.test(sentence) ? sentence : `${sentence}.`));
+
+const beatsOf = (title: string, messages: string[]) => [
+  `This is ${title}.`,
+  ...messages,
+  "Now it's your turn.",
+];
+
+function* writeScript({ video }: Task): Routine<string> {
+  const { title, body } = yield toolCall("read_brief", { video });
+  const brief = briefSections(body);
+  const beats = beatsOf(title, sentencesOf(brief.get("key messages") || brief.get("summary") || ""));
+  const path = videoPaths(video).script;
+  const script: Script = JSON.parse(yield* read(path));
+  const sections = beats.map((text, index) => ({
+    id: `s${index + 1}`,
+    speakerId: script.speakers[0]?.id,
+    text,
+  }));
+  yield writeJson(path, { ...script, sections });
+  return `The script has ${beats.length} sections and ${countWords(beats.join(" "))} words: an opening line, the brief's key messages and a closing line.`;
+}
+
+function* writeStoryboard({ video }: Task): Routine<string> {
+  const paths = videoPaths(video);
+  const { title, sections }: Script = JSON.parse(yield* read(paths.script));
+  const board: Storyboard = JSON.parse(yield* read(paths.storyboard));
+  const picture = {
+    id: "opening-picture",
+    kind: "image" as const,
+    title: "Opening picture",
+    detail: `A simple emblem for "${title}".\nUse: beside the headline, drifting slowly closer.`,
+  };
+  const scenes = sections.map(({ id, text }, index): Scene => {
+    const isOpening = index === 0;
+    const label = isOpening ? title : index === sections.length - 1 ? "Over to you" : `Point ${index}`;
+    return {
+      id: `scene-${index + 1}`,
+      title: label,
+      sectionIds: [id],
+      keyPoint: text,
+      visual: `A headline on a dark ground${isOpening ? ", beside a picture" : ""}, with captions that follow the voice.`,
+      onScreenText: label,
+      components: [SCENE_COMPONENT],
+      sources: isOpening ? ["component", "image"] : ["component"],
+      assets: isOpening ? [picture] : [],
+    };
+  });
+  const music = {
+    id: "music",
+    kind: "music",
+    title: "Music bed",
+    detail: "Calm, instrumental.\nUse: under the voice.",
+  };
+  const media = [...(board.media ?? []).filter(({ id }) => id !== music.id), music];
+  yield writeJson(paths.storyboard, { ...board, scenes, media });
+  const { generated } = yield toolCall("generate_storyboard_frames", { video });
+  return `Each section has a scene, and ${generated.length} stand-in frames were drawn. No beat uses footage or AI video.`;
+}
+
+function* makeMedia({ video }: Task): Routine<string> {
+  const narration = yield toolCall("generate_narration", { video });
+  const media = yield toolCall("generate_media", { video });
+  const skipped = narration.skipped
+    .map(({ id, reason }: any) => ` Section ${id} was skipped: ${reason}.`)
+    .join("");
+  return `I narrated ${narration.generated.length} sections and made ${media.generated.length} media items, all of them stand-ins.${skipped}`;
+}
+
+function* buildVideo(task: Task): Routine<string> {
+  const { video, state } = task;
+  const paths = videoPaths(video);
+  const steps = ["Narration and media ready", "Components built", "Timeline assembled", "Checks clean"];
+  const finish = (step: number) =>
+    toolCall("update_plan", {
+      steps: [
+        { id: `s${step}`, status: "completed" },
+        ...(step < steps.length ? [{ id: `s${step + 1}`, status: "in_progress" }] : []),
+      ],
+    });
+  const goal = "Every scene is on the timeline, with its narration.";
+  yield toolCall("create_plan", {
+    title: "Build the video",
+    goal,
+    steps: steps.map((title) => ({ title })),
+    replace: true,
+  });
+
+  yield* makeMedia(task);
+  yield finish(1);
+
+  for (const path of [SCENE_COMPONENT, SOUND_COMPONENT].filter((path) => !state.includes(`\n- ${path}: `))) {
+    yield toolCall("write_file", { path, content: readFileSync(new URL(path, import.meta.url), "utf8") });
+  }
+  yield finish(2);
+
+  const script: Script = JSON.parse(yield* read(paths.script));
+  const board: Storyboard = JSON.parse(yield* read(paths.storyboard));
+  const manifest: VideoManifest = JSON.parse(yield* read(paths.manifest));
+  yield writeJson(paths.manifest, { ...manifest, tracks: tracksOf(script, board, manifest.fps) });
+  yield finish(3);
+
+  yield toolCall("validate_video", { video });
+  yield toolCall("get_preview_diagnostics", { video });
+  yield toolCall("render_still", { video, clip: board.scenes[0]?.id });
+  yield finish(4);
+  return `The timeline has ${board.scenes.length} scenes, with narration, captions and music. It validates, and its components compile.`;
+}
+
+/** A breath after each section. */
+const PAUSE_SECONDS = 0.4;
+
+function tracksOf(
+  { sections }: Script,
+  { scenes, media = [] }: Storyboard,
+  fps: number,
+): VideoManifest["tracks"] {
+  const framesOf = ({ durationSeconds, text }: ScriptSection) =>
+    secondsToFrames({ seconds: (durationSeconds ?? estimateSpeechSeconds(text)) + PAUSE_SECONDS, fps });
+  const clip = (
+    id: string,
+    title: string,
+    file: string,
+    durationInFrames: number,
+    props: Clip["props"],
+  ): Clip => {
+    return { id, title, type: "component", component: `../../${file}`, durationInFrames, props };
+  };
+
+  const pictures: Clip[] = [];
+  const voice: Clip[] = [];
+  let [frame, voiceEnd] = [0, 0];
+  for (const scene of scenes) {
+    const start = frame;
+    const words = [];
+    for (const section of sections.filter(({ id }) => scene.sectionIds.includes(id))) {
+      const offset = (frame - start) / fps;
+      words.push(
+        ...(section.transcript ?? []).map((word) => ({ text: word.text, start: word.start + offset })),
+      );
+      if (section.audio) {
+        const spoken = clip(`voice-${section.id}`, section.text, SOUND_COMPONENT, framesOf(section), {
+          src: section.audio,
+        });
+        voice.push({ ...spoken, gapBeforeFrames: frame - voiceEnd });
+        voiceEnd = frame + framesOf(section);
+      }
+      frame += framesOf(section);
+    }
+    if (frame === start) frame += Math.round(2 * fps);
+    const image = scene.assets?.find(({ kind, path }) => kind === "image" && path)?.path;
+    pictures.push(
+      clip(scene.id, scene.title, SCENE_COMPONENT, frame - start, {
+        headline: scene.onScreenText,
+        image,
+        words,
+      }),
+    );
+  }
+  const src = media.find(({ kind, path }) => kind === "music" && path)?.path;
+  const bed = src
+    ? [clip("music-bed", "Music bed", SOUND_COMPONENT, frame, { src, volume: 0.15, loop: true })]
+    : [];
+  return [
+    { id: "main", title: "Scenes", clips: pictures },
+    { id: "narration", title: "Narration", clips: voice },
+    { id: "music", title: "Music", clips: bed },
+  ];
+}
+
+/** A file's whole text, without the line numbers. */
+function* read(path: string): Routine<string> {
+  const lines: string[] = [];
+  for (let hasMore = true; hasMore;) {
+    const rows: string[] = (yield toolCall("read_file", { path, offset: lines.length })).content.split("\n");
+    hasMore = rows.at(-1)!.startsWith("…");
+    lines.push(...rows.slice(0, hasMore ? -1 : undefined).map((row) => row.slice(row.indexOf("\t") + 1)));
+  }
+  return lines.join("\n");
+}
+
+const writeJson = (path: string, value: object) =>
+  toolCall("write_file", { path, content: JSON.stringify(value, null, 2) });
