@@ -41,7 +41,8 @@ export const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playba
  */
 function toJpeg(info: FootageInfo): string {
   const square = "w=iw*sar:h=ih";
-  const jpeg = "out_color_matrix=bt601:out_range=full,format=yuvj420p";
+  // With several threads, changing the matrix takes as long as with one, and three times the work.
+  const jpeg = "out_color_matrix=bt601:out_range=full:threads=1,format=yuvj420p";
   if (info.toneMap) return `${rgbFilters(info, info.width, info.height)},scale=${square}:${jpeg}`;
   return `scale=${square}:in_color_matrix=${info.matrix}:in_range=${info.fullRange ? "full" : "limited"}:${jpeg}`;
 }
