@@ -2,6 +2,7 @@ import type { Desktop } from "../platform/contract.ts";
 import { assistantHooks } from "./assistant/index.ts";
 import { backgroundHooks, startBackgrounds } from "./background/index.ts";
 import { narrationHooks } from "./narration/index.ts";
+import { mediaHooks } from "./media/index.ts";
 import { registerProtocols } from "./protocols/index.ts";
 import { cancelRender, processClipAudio, renderEnded, startRendering } from "./render/index.ts";
 import { openPublicPage, openService, registerDeepLinks } from "./service/index.ts";
@@ -27,7 +28,7 @@ import { OpenWorkspaces } from "./shell/workspaces.ts";
 import { appState, installWriteTracking } from "./workspace/index.ts";
 
 /** What the shell tells of the app's start and end, and of workspaces that open and close. */
-const HOOKS: readonly LifecycleHooks[] = [assistantHooks, backgroundHooks, narrationHooks];
+const HOOKS: readonly LifecycleHooks[] = [mediaHooks, assistantHooks, backgroundHooks, narrationHooks];
 
 /** Runs the app on a desktop, as its only instance. */
 export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {

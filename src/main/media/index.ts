@@ -24,3 +24,10 @@ export {
   setVideoSettings,
   syncBriefMedia,
 } from "./items/media-plan.ts";
+
+// The validators of these three requests are in `shared/media/edit-requests.ts`.
+export { analyzeMedia, type AnalysisRequest, type MediaAnalysis } from "./edits/analyze.ts";
+export { runRawFfmpeg, type RawRequest } from "./edits/raw/run-raw.ts";
+export { runMediaOperation, type OperationRequest, type OperationResult } from "./edits/run-operation.ts";
+export { mediaHooks } from "./edits/jobs.ts";
+export { failure, OperationError } from "./edits/operation-error.ts";

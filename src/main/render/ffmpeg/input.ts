@@ -19,8 +19,12 @@ const SELF_CONTAINED = [
  */
 export function inputArgs(file: string): string[] {
   if (existsSync(file)) assertRegularFile(file);
-  return ["-protocol_whitelist", "file", "-format_whitelist", SELF_CONTAINED, "-i", file];
+  const alone = LOOKS_LIKE_SEQUENCE.test(file) ? ["-f", "image2", "-pattern_type", "none"] : [];
+  return ["-protocol_whitelist", "file", "-format_whitelist", SELF_CONTAINED, ...alone, "-i", file];
 }
+
+/** ffmpeg takes a picture's path with "%d" in it for the pattern of a numbered sequence. */
+const LOOKS_LIKE_SEQUENCE = /%\d*d.*\.(png|jpe?g|webp|bmp|tiff?)$/i;
 
 /** A program's error output, with a sentence in place of its report of a refused input, which lists every format. */
 export const explainRefusal = (stderr: string): string =>

@@ -1,0 +1,88 @@
+import type { Operation } from "../../../../shared/media/edit-requests.ts";
+import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { needDuration, pictureOf } from "../inputs.ts";
+import { OperationError } from "../operation-error.ts";
+import { even, short, STEREO, when, type Build, type BuildContext } from "./arguments.ts";
+import { encodeArgs } from "./encoders.ts";
+
+/** Joins clips, or sounds, after bringing all of them to one size, frame rate and sound format. */
+export function concat(op: Operation<"concat">, { inputs, source, ext, output }: BuildContext): Build {
+  const video = source.info.hasVideo;
+  const audio = inputs.some(({ info }) => info.hasAudio);
+  if (inputs.some(({ info }) => info.hasVideo !== video)) {
+    throw new OperationError(
+      "concat joins all video or all audio files; convert stills with still_to_video first.",
+    );
+  }
+  const durations = inputs.map(needDuration);
+  const overlap = op.transition ? op.transitionSeconds : 0;
+  if (durations.some((duration) => duration <= overlap)) {
+    throw new OperationError(`Every clip must be longer than the ${overlap}s transition.`);
+  }
+
+  // Transitions are placed by the clips' lengths, so a sound or picture that ends early is drawn out to its clip's.
+  const statements: string[] = [];
+  if (audio) {
+    for (const [index, { info }] of inputs.entries()) {
+      const length = short(durations[index]!);
+      const filters = info.hasAudio
+        ? [`[${index}:a]${STEREO}`, "asetpts=PTS-STARTPTS", ...when(overlap, `apad=whole_dur=${length}`)]
+        : ["anullsrc=r=48000:cl=stereo", `atrim=0:${length}`];
+      statements.push(`${filters.join(",")}[a${index}]`);
+    }
+  }
+  if (video) {
+    const first = pictureOf(source)!;
+    const box = `${even(op.width ?? first.width)}:${even(op.height ?? first.height)}`;
+    for (const [index, duration] of durations.entries()) {
+      const filters = [
+        `[${index}:V:0]setpts=PTS-STARTPTS`,
+        `scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos,pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
+        `fps=${short(op.fps ?? first.fps ?? 30)}`,
+        ...when(overlap, "tpad=stop=-1:stop_mode=clone", `trim=duration=${short(duration)}`),
+        "format=yuv420p,settb=AVTB",
+      ];
+      statements.push(`${filters.join(",")}[v${index}]`);
+    }
+  }
+
+  const streams = [...when(video, "v"), ...when(audio, "a")];
+  if (overlap) statements.push(...transitions(op, durations, streams));
+  else {
+    const labels = (name: string | number) => streams.map((stream) => `[${stream}${name}]`).join("");
+    const all = inputs.map((_, index) => labels(index)).join("");
+    statements.push(`${all}concat=n=${inputs.length}:v=${Number(video)}:a=${Number(audio)}${labels("out")}`);
+  }
+  const pass = [
+    ...inputs.flatMap(({ abs }) => inputArgs(abs)),
+    ...["-filter_complex", statements.join(";"), ...streams.flatMap((stream) => ["-map", `[${stream}out]`])],
+    ...[...encodeArgs(ext, { video, audio }), output],
+  ];
+  return { passes: [pass], duration: sum(durations) - overlap * (inputs.length - 1) };
+}
+
+/** Fades each clip into all that came before it. */
+function transitions(
+  { transition, transitionSeconds }: Operation<"concat">,
+  durations: readonly number[],
+  streams: readonly string[],
+): string[] {
+  return durations.flatMap((_, step) => {
+    if (step === 0) return [];
+    const offset = sum(durations.slice(0, step)) - step * transitionSeconds;
+    const length = short(transitionSeconds);
+    const [from, to] = [
+      step === 1 ? "0" : `x${step - 1}`,
+      step === durations.length - 1 ? "out" : `x${step}`,
+    ];
+    return streams.map((stream) => {
+      const filter =
+        stream === "v"
+          ? `xfade=transition=${transition}:duration=${length}:offset=${short(offset)}`
+          : `acrossfade=d=${length}`;
+      return `[${stream}${from}][${stream}${step}]${filter}[${stream}${to}]`;
+    });
+  });
+}
+
+const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);

@@ -1,0 +1,138 @@
+/** Operations on a file's picture. */
+import path from "node:path";
+import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
+import type { Operation } from "../../../../shared/media/edit-requests.ts";
+import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { nameOf, needVideo, pictureOf } from "../inputs.ts";
+import { OperationError } from "../operation-error.ts";
+import {
+  chain,
+  CROP_TO_EVEN,
+  even,
+  filterValue,
+  short,
+  when,
+  type Build,
+  type BuildContext,
+} from "./arguments.ts";
+import { encodeArgs } from "./encoders.ts";
+
+const ROTATIONS = { 0: [], 90: ["transpose=clock"], 180: ["hflip", "vflip"], 270: ["transpose=cclock"] };
+const FLIPS = { none: [], horizontal: ["hflip"], vertical: ["vflip"] };
+
+export function transform(op: Operation<"transform">, { source, ext, output }: BuildContext): Build {
+  if (!pictureOf(source)) throw new OperationError(`${nameOf(source)} has no picture to transform.`);
+  const filters = [...cropFilters(op), ...ROTATIONS[op.rotate], ...FLIPS[op.flip], ...fitFilters(op)];
+  if (filters.length === 0)
+    throw new OperationError("transform needs at least one of crop, aspect, rotate, flip, width, or height.");
+  const isVideo = kindOfExt(ext) === "video";
+  const pass = [
+    ...inputArgs(source.abs),
+    ...chain("-vf", [...filters, ...when(isVideo, CROP_TO_EVEN)]),
+    ...[...encodeArgs(ext, { video: true, audio: source.info.hasAudio }), output],
+  ];
+  return { passes: [pass], duration: isVideo ? source.info.duration : null };
+}
+
+function cropFilters({ crop, aspect, anchor }: Operation<"transform">): string[] {
+  if (crop) return [`crop=${crop.width}:${crop.height}:${crop.x}:${crop.y}`];
+  if (!aspect) return [];
+  const [across = 0, down = 0] = aspect.split(":").map(Number);
+  if (!across || !down) throw new OperationError(`${aspect} isn't an aspect ratio. Use one such as 9:16.`);
+  const ratio = short(across / down);
+  const x = anchor === "left" ? "0" : anchor === "right" ? "iw-ow" : "(iw-ow)/2";
+  const y = anchor === "top" ? "0" : anchor === "bottom" ? "ih-oh" : "(ih-oh)/2";
+  return [`crop=w=trunc(min(iw\\,ih*${ratio})/2)*2:h=trunc(min(ih\\,iw/${ratio})/2)*2:x=${x}:y=${y}`];
+}
+
+type Fitting = Pick<Operation<"transform">, "width" | "height" | "fit"> & { padColor?: string };
+
+function fitFilters({ width, height, fit, padColor = "black" }: Fitting): string[] {
+  if (!width && !height) return [];
+  const box = `${width ? even(width) : -2}:${height ? even(height) : -2}`;
+  if (!width || !height || fit === "stretch") return [`scale=${box}:flags=lanczos`, "setsar=1"];
+  if (fit === "cover")
+    return [`scale=${box}:force_original_aspect_ratio=increase:flags=lanczos`, `crop=${box}`, "setsar=1"];
+  const color = padColor.replace(/^#?(?=[\da-f]{6}$)/i, "0x");
+  return [
+    `scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos`,
+    `pad=${box}:(ow-iw)/2:(oh-ih)/2:color=${color}`,
+    "setsar=1",
+  ];
+}
+
+export function frames(
+  { times, every, maxFrames, format }: Operation<"frames">,
+  { source, output }: BuildContext,
+): Build {
+  needVideo(source, "frames");
+  const input = inputArgs(source.abs);
+  if (times?.length) {
+    const passes = times.slice(0, maxFrames).map((time, index) => {
+      const name = `frame-${String(index + 1).padStart(3, "0")}-${short(time).replace(".", "_")}s.${format}`;
+      return ["-ss", short(time), ...input, ...encodeArgs(format), path.join(output, name)];
+    });
+    return { passes, duration: null };
+  }
+  const { duration } = source.info;
+  const interval = every ?? Math.max(1, (duration ?? 10) / 10);
+  const pattern = path.join(output.replaceAll("%", "%%"), `frame-%03d.${format}`);
+  const encoding = ["-frames:v", `${maxFrames}`, ...when(format === "jpg", "-q:v", "2"), "-an"];
+  return { passes: [[...input, "-vf", `fps=1/${short(interval)}`, ...encoding, pattern]], duration };
+}
+
+export function stillToVideo(op: Operation<"still_to_video">, { source, ext, output }: BuildContext): Build {
+  const picture = pictureOf(source);
+  if (!picture) throw new OperationError(`${nameOf(source)} isn't an image.`);
+  const [width, height] = [even(op.width ?? picture.width), even(op.height ?? picture.height)];
+  const count = Math.max(1, Math.round(op.duration * op.fps));
+  const fps = short(op.fps);
+  const moves = op.motion !== "none";
+  const filters = [
+    "trim=end_frame=1",
+    ...fitFilters({ width, height, fit: "cover" }),
+    // zoompan moves by whole pixels, which would shake at the output's own size.
+    ...when(moves, `scale=${4 * width}:${4 * height}:flags=lanczos`),
+    // The input option "-loop" exists only for some image formats: not for GIFs, nor for cover art.
+    `loop=loop=-1:size=1,settb=AVTB,setpts=N/${fps}/TB`,
+    ...when(moves, `zoompan=${cameraMove(op.motion, count)}:d=1:s=${width}x${height}:fps=${fps}`),
+    "format=yuv420p",
+  ];
+  const encoding = ["-r", fps, "-frames:v", `${count}`, ...encodeArgs(ext, { video: true })];
+  return {
+    passes: [[...inputArgs(source.abs), ...chain("-vf", filters), ...encoding, output]],
+    duration: op.duration,
+  };
+}
+
+function cameraMove(motion: Operation<"still_to_video">["motion"], frameCount: number): string {
+  const progress = `on/${frameCount}`;
+  const zoom =
+    motion === "zoom_in" ? `1+0.15*${progress}` : motion === "zoom_out" ? `1.15-0.15*${progress}` : "1.15";
+  const across = motion === "pan_left" ? `(1-${progress})` : motion === "pan_right" ? progress : "0.5";
+  return `z='${zoom}':x='(iw-iw/zoom)*${across}':y='ih/2-(ih/zoom/2)'`;
+}
+
+export function stabilize(
+  { smoothing }: Operation<"stabilize">,
+  { source, ext, output, workFile }: BuildContext,
+): Build {
+  needVideo(source, "stabilize");
+  const motion = filterValue(workFile);
+  // Both passes must see the same picture, in a format that the stabiliser reads.
+  const read = (filters: string) => [
+    ...inputArgs(source.abs),
+    "-vf",
+    `${CROP_TO_EVEN},format=yuv420p,${filters}`,
+  ];
+  const passes = [
+    [...read(`vidstabdetect=shakiness=6:accuracy=15:result=${motion}`), "-f", "null", "-"],
+    [
+      ...read(
+        `vidstabtransform=input=${motion}:smoothing=${smoothing}:optzoom=1:interpol=bicubic,unsharp=5:5:0.6:3:3:0.3`,
+      ),
+      ...[...encodeArgs(ext, { video: true, audio: source.info.hasAudio }), output],
+    ],
+  ];
+  return { passes, duration: source.info.duration };
+}

@@ -1,0 +1,138 @@
+/** Operations on a file's sound. */
+import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
+import type { Operation } from "../../../../shared/media/edit-requests.ts";
+import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { needAudio, needDuration, needVideo, type ResolvedInput } from "../inputs.ts";
+import { OperationError } from "../operation-error.ts";
+import {
+  chain,
+  evenSides,
+  keepsFormat,
+  short,
+  slice,
+  STEREO,
+  when,
+  type Build,
+  type BuildContext,
+} from "./arguments.ts";
+import { audioCodec, encodeArgs, keepPicture } from "./encoders.ts";
+
+export function extractAudio(op: Operation<"extract_audio">, { source, ext, output }: BuildContext): Build {
+  needAudio(source);
+  const cut = slice(op, source);
+  const pass = [
+    ...cut.before,
+    ...inputArgs(source.abs),
+    ...cut.after,
+    "-map",
+    "0:a:0",
+    ...encodeArgs(ext),
+    output,
+  ];
+  return { passes: [pass], duration: cut.length };
+}
+
+export function removeAudio(context: BuildContext): Build {
+  const { source, ext, output } = context;
+  needVideo(source, "remove_audio");
+  const encoding = keepsFormat(context)
+    ? ["-c:v", "copy", "-an", "-sn", "-dn"]
+    : [...chain("-vf", evenSides(context)), ...encodeArgs(ext, { video: true })];
+  return {
+    passes: [[...inputArgs(source.abs), "-map", "0:V:0", ...encoding, output]],
+    duration: source.info.duration,
+  };
+}
+
+export function replaceAudio(op: Operation<"replace_audio">, context: BuildContext): Build {
+  const { source, inputs, ext, output } = context;
+  needVideo(source, "replace_audio");
+  needAudio(inputs[1]!);
+  const duration = needDuration(source);
+  const delay = Math.round(op.offset * 1000);
+  // Both sounds go on in silence, and the video's length ends the output.
+  const added = [
+    `[1:a]${STEREO}`,
+    `volume=${short(op.volume)}`,
+    ...when(delay > 0, `adelay=delays=${delay}:all=1`),
+    "apad[new]",
+  ];
+  const result =
+    op.mode === "mix" && source.info.hasAudio
+      ? `[0:a]${STEREO},volume=${short(op.originalVolume)},apad[orig];[orig][new]amix=inputs=2:duration=first:normalize=0[aout]`
+      : "[new]anull[aout]";
+  const pass = [
+    ...inputs.flatMap(({ abs }) => inputArgs(abs)),
+    ...[
+      "-filter_complex",
+      `${added.join(",")};${result}`,
+      ...keepPicture(context),
+      "-map",
+      "[aout]",
+      ...audioCodec(ext),
+    ],
+    ...[
+      "-t",
+      short(duration),
+      "-sn",
+      "-dn",
+      ...when(ext === "mp4" || ext === "mov", "-movflags", "+faststart"),
+      output,
+    ],
+  ];
+  return { passes: [pass], duration };
+}
+
+export function audioClean(op: Operation<"audio_clean">, context: BuildContext): Build {
+  const { source, ext, output, measurement: measured } = context;
+  needAudio(source);
+  const filters = preNormalizeChain(op);
+  if (measured) {
+    const levels = `measured_I=${measured.input_i}:measured_TP=${measured.input_tp}:measured_LRA=${measured.input_lra}`;
+    filters.push(
+      `${loudnorm(op)}:${levels}:measured_thresh=${measured.input_thresh}:offset=${measured.target_offset}:linear=true`,
+    );
+  }
+  if (filters.length === 0)
+    throw new OperationError(
+      "Choose at least one of gainDb, normalizeLufs, denoise, highpassHz, or trimSilence.",
+    );
+  const hasPicture = source.info.hasVideo && kindOfExt(ext) === "video";
+  if (hasPicture && op.trimSilence) {
+    throw new OperationError(
+      "trimSilence would put the sound out of sync with the picture. Use it on audio files, or trim the video instead.",
+    );
+  }
+  const pass = [
+    ...inputArgs(source.abs),
+    ...(hasPicture ? [...keepPicture(context), ...audioCodec(ext), "-sn", "-dn"] : encodeArgs(ext)),
+    ...["-map", "0:a:0", ...chain("-af", filters)],
+    ...when(measured, "-ar", "48000"), // loudnorm works at 192 kHz
+    output,
+  ];
+  return { passes: [pass], duration: source.info.duration };
+}
+
+/** The run that measures the very sound that is then brought to the loudness target. */
+export const measureArgs = (op: Operation<"audio_clean">, source: ResolvedInput): string[] => [
+  ...[...inputArgs(source.abs), "-map", "0:a:0"],
+  ...[...chain("-af", [...preNormalizeChain(op), `${loudnorm(op)}:print_format=json`]), "-f", "null", "-"],
+];
+
+const loudnorm = ({ normalizeLufs, truePeak }: Operation<"audio_clean">): string =>
+  `loudnorm=I=${short(normalizeLufs!)}:TP=${short(truePeak)}:LRA=11`;
+
+const DENOISE = { off: [], light: ["afftdn=nr=10:nf=-30:tn=1"], strong: ["afftdn=nr=24:nf=-25:tn=1"] };
+const CUT_LEADING_SILENCE = "silenceremove=start_periods=1:start_threshold=-50dB:start_silence=0.1";
+
+const preNormalizeChain = ({
+  highpassHz = 0,
+  denoise,
+  trimSilence,
+  gainDb = 0,
+}: Operation<"audio_clean">): string[] => [
+  ...when(highpassHz, `highpass=f=${short(highpassHz)}`),
+  ...DENOISE[denoise],
+  ...when(trimSilence, CUT_LEADING_SILENCE, "areverse", CUT_LEADING_SILENCE, "areverse"),
+  ...when(gainDb, `volume=${short(gainDb)}dB`),
+];

@@ -1,0 +1,86 @@
+/** Operations on the course of time. They work on video and on audio alike. */
+import type { Operation } from "../../../../shared/media/edit-requests.ts";
+import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { nameOf, needDuration } from "../inputs.ts";
+import { OperationError } from "../operation-error.ts";
+import { keepsFormat, short, slice, when, type Build, type BuildContext } from "./arguments.ts";
+import { encodeAsSource } from "./encoders.ts";
+
+export function trim(op: Operation<"trim">, context: BuildContext): Build {
+  const { source, output } = context;
+  const cut = slice(op, source);
+  if (op.fast && !keepsFormat(context)) {
+    throw new OperationError(
+      "fast trims keep the source format; leave output's extension as the source's, or drop fast.",
+    );
+  }
+  const ending = op.fast
+    ? ["-map", "0", "-c", "copy", "-avoid_negative_ts", "make_zero", output]
+    : encodeAsSource(context);
+  return {
+    passes: [[...cut.before, ...inputArgs(source.abs), ...cut.after, ...ending]],
+    duration: cut.length,
+  };
+}
+
+export function speed({ factor }: Operation<"speed">, context: BuildContext): Build {
+  const { abs, info } = context.source;
+  const filters = { video: [`setpts=PTS/${short(factor)}`], audio: atempoChain(factor) };
+  return {
+    passes: [[...inputArgs(abs), ...encodeAsSource(context, filters)]],
+    duration: info.duration && info.duration / factor,
+  };
+}
+
+/** One `atempo` sounds right only from half to double speed. */
+function atempoChain(factor: number): string[] {
+  if (factor > 2) return ["atempo=2", ...atempoChain(factor / 2)];
+  return factor < 0.5 ? ["atempo=0.5", ...atempoChain(factor * 2)] : [`atempo=${short(factor)}`];
+}
+
+const LONGEST_REVERSE_SECONDS = 60;
+
+export function reverse(context: BuildContext): Build {
+  const duration = needDuration(context.source);
+  if (duration > LONGEST_REVERSE_SECONDS) {
+    throw new OperationError(
+      "reverse holds every frame in memory, so it is limited to 60 seconds. Trim the clip first.",
+    );
+  }
+  const filters = { video: ["reverse"], audio: ["areverse"] };
+  return { passes: [[...inputArgs(context.source.abs), ...encodeAsSource(context, filters)]], duration };
+}
+
+export function fade({ fadeIn, fadeOut, target, color }: Operation<"fade">, context: BuildContext): Build {
+  const { source } = context;
+  const duration = needDuration(source);
+  if (fadeIn <= 0 && fadeOut <= 0) throw new OperationError("Give fadeIn and/or fadeOut in seconds.");
+  // Compared as they are written: 0.1 + 0.2 is more than 0.3 in floating point.
+  if (Number(short(fadeIn + fadeOut)) > duration) {
+    throw new OperationError(
+      `The fades (${fadeIn + fadeOut}s) are longer than the clip (${short(duration)}s).`,
+    );
+  }
+  const fades = [
+    ...when(fadeIn > 0, `t=in:st=0:d=${short(fadeIn)}`),
+    ...when(fadeOut > 0, `t=out:st=${short(duration - fadeOut)}:d=${short(fadeOut)}`),
+  ];
+  const video = when(
+    source.info.hasVideo && target !== "audio",
+    ...fades.map((one) => `fade=${one}:color=${color}`),
+  );
+  const audio = when(source.info.hasAudio && target !== "video", ...fades.map((one) => `afade=${one}`));
+  if (video.length + audio.length === 0) {
+    throw new OperationError(`${nameOf(source)} has no ${target === "video" ? "picture" : "sound"} to fade.`);
+  }
+  return { passes: [[...inputArgs(source.abs), ...encodeAsSource(context, { video, audio })]], duration };
+}
+
+export function loop(op: Operation<"loop">, context: BuildContext): Build {
+  const length = needDuration(context.source);
+  if (!op.count && !op.duration) throw new OperationError("Give count (total plays) or duration (seconds).");
+  const duration = op.duration ?? length * op.count!;
+  const repeats = op.duration ? -1 : op.count! - 1;
+  const input = ["-stream_loop", `${repeats}`, ...inputArgs(context.source.abs)];
+  return { passes: [[...input, "-t", short(duration), ...encodeAsSource(context)]], duration };
+}

@@ -1,0 +1,314 @@
+import fs from "node:fs";
+import path from "node:path";
+import sharp from "sharp";
+import { afterAll, describe, expect, test } from "vitest";
+import type { z } from "zod";
+import { mediaOperationSchema } from "../../../shared/media/edit-requests.ts";
+import { BARS_FILTER, barNumbers, soundOf } from "../../render/testing/decode.ts";
+import { runFfmpeg } from "../../render/ffmpeg/index.ts";
+import { analyzeMedia, mediaHooks, runMediaOperation, type OperationRequest } from "../index.ts";
+import { folderOfSources } from "../testing/sources.ts";
+import { parseSilence } from "./analyze.ts";
+
+const root = await folderOfSources({
+  // Its 20 frames show their numbers.
+  "clip.mp4": [`nullsrc=s=176x96:r=10:d=2,${BARS_FILTER}[v];sine=440:d=2[a]`, "-movflags", "+faststart"],
+  "Tall (final).mov": ["testsrc=s=48x96:r=15:d=1[v]", "-pix_fmt", "yuv420p"],
+  "short-sound.mp4": [
+    "color=black:s=64x64:r=10:d=2,drawbox=c=white:t=fill:enable='gte(t,1)'[v];sine=880:d=0.5[a]",
+  ],
+  "odd.gif": ["testsrc=s=161x121:r=10:d=1[v]"],
+  "odd.png": ["testsrc=s=101x67:r=1:d=1[v]"],
+  "song.mp3": [
+    "sine=660:d=2[a];color=red:s=33x33:r=1:d=1[v]",
+    "-c:v",
+    "png",
+    "-disposition:v",
+    "attached_pic",
+  ],
+  "pause.wav": ["sine=440:d=2,volume=0:enable='lt(t,1)'[a]"],
+  "silent.wav": ["anullsrc=d=1[a]"],
+});
+afterAll(() => fs.rmSync(root, { recursive: true }));
+
+const inRoot = (rel: string) => path.join(root, rel);
+const [CLIP, TALL, SHORT_SOUND, GIF, STILL, SONG, PAUSE] = [
+  "clip.mp4",
+  "Tall (final).mov",
+  "short-sound.mp4",
+  "odd.gif",
+  "odd.png",
+  "song.mp3",
+  "pause.wav",
+].map((name) => `assets/${name}`) as [string, string, string, string, string, string, string];
+const workFiles = () => fs.globSync(".ostrel/cache/media-work/{.*,*}", { cwd: root });
+
+type Edit = z.input<typeof mediaOperationSchema>;
+const edit = (op: Edit, rest: Partial<OperationRequest> = {}) =>
+  runMediaOperation({ root, op: mediaOperationSchema.parse(op), ...rest });
+
+describe("every operation gives a file that plays", () => {
+  // The result's path below assets/, its streams, and its length. A name in chosen/ is asked for.
+  test.for<[Edit, string, string, number | null]>([
+    [{ operation: "trim", input: TALL, end: 0.6 }, "video/Tall _final_-trim.mov", "h264 48x96", 0.6],
+    [{ operation: "trim", input: CLIP, start: 1 }, "chosen/trim.flac", "flac", 1],
+    [{ operation: "trim", input: SONG, end: 1, fast: true }, "audio/song-trim.mp3", "mp3, png 33x33", 1],
+    [{ operation: "extract_audio", input: CLIP, end: 1, format: "mp3" }, "chosen/sound.ogg", "opus", 1],
+    [{ operation: "remove_audio", input: CLIP }, "video/clip-muted.mp4", "h264 176x96", 2],
+    [
+      { operation: "replace_audio", input: GIF, audio: SONG },
+      "video/odd-new-audio.mp4",
+      "h264 160x120, aac",
+      1,
+    ],
+    [{ operation: "concat", inputs: [GIF, CLIP, TALL] }, "video/odd-joined.mp4", "h264 160x120, aac", 4],
+    [{ operation: "concat", inputs: [SONG, PAUSE], transition: "fade" }, "audio/song-joined.mp3", "mp3", 3.5],
+    [{ operation: "speed", input: SONG, factor: 4 }, "audio/song-4x.mp3", "mp3", 0.5],
+    [{ operation: "speed", input: GIF, factor: 0.5 }, "video/odd-0.5x.mp4", "h264 160x120", 2],
+    [
+      { operation: "transform", input: CLIP, aspect: "1:1", rotate: 90, width: 48 },
+      "video/clip-1x1.mp4",
+      "h264 48x48, aac",
+      2,
+    ],
+    [
+      { operation: "transform", input: GIF, flip: "vertical" },
+      "video/odd-transformed.mp4",
+      "h264 160x120",
+      1,
+    ],
+    [
+      { operation: "transform", input: STILL, width: 64, height: 64, fit: "contain", padColor: "#ff0000" },
+      "images/odd-64x64.png",
+      "png 64x64",
+      null,
+    ],
+    [
+      { operation: "fade", input: GIF, fadeIn: 0.4, fadeOut: 0.6, color: "white" },
+      "video/odd-faded.mp4",
+      "h264 160x120",
+      1,
+    ],
+    [
+      { operation: "audio_clean", input: PAUSE, trimSilence: true, denoise: "light", highpassHz: 80 },
+      "audio/pause-clean.wav",
+      "pcm_s16le",
+      1.1,
+    ],
+    [{ operation: "audio_clean", input: CLIP, gainDb: 3 }, "chosen/clean.webm", "vp9 176x96, opus", 2],
+    [{ operation: "convert", input: GIF }, "video/odd.mp4", "h264 160x120", 1],
+    [
+      { operation: "convert", input: CLIP, format: "mov", codec: "prores", end: 1 },
+      "video/clip.mov",
+      "prores 176x96, pcm_s16le",
+      1,
+    ],
+    [
+      { operation: "convert", input: CLIP, codec: "hevc", width: 88, fps: 5, quality: "small" },
+      "video/clip-converted.mp4",
+      "hevc 88x48, aac",
+      2,
+    ],
+    [
+      { operation: "convert", input: TALL, format: "gif", width: 33 },
+      "images/Tall _final_.gif",
+      "gif 33x66",
+      1,
+    ],
+    [{ operation: "convert", input: STILL, format: "gif", width: 101 }, "images/odd.gif", "gif 101x67", 0],
+    [{ operation: "convert", input: SONG, format: "jpg" }, "images/song.jpg", "mjpeg 33x33", null],
+    [
+      { operation: "still_to_video", input: STILL, duration: 1, motion: "pan_left", fps: 10 },
+      "video/odd-clip.mp4",
+      "h264 100x66",
+      1,
+    ],
+    [
+      { operation: "still_to_video", input: GIF, duration: 2, width: 32, height: 64 },
+      "chosen/held.mkv",
+      "h264 32x64",
+      2,
+    ],
+    [{ operation: "still_to_video", input: SONG, duration: 0.5 }, "video/song-clip.mp4", "h264 32x32", 0.5],
+    [{ operation: "convert", input: STILL, format: "webp" }, "images/odd.webp", "webp 101x67", null],
+    [{ operation: "loop", input: SONG, count: 2 }, "audio/song-looped.mp3", "mp3", 4],
+    [{ operation: "loop", input: GIF, count: 9, duration: 2.5 }, "video/odd-looped.mp4", "h264 160x120", 2.5],
+    [{ operation: "stabilize", input: GIF }, "video/odd-stable.mp4", "h264 160x120", 1],
+  ])("%j", async ([op, name, streams, duration]) => {
+    const { path, info } = await edit(op, { output: name.startsWith("chosen/") ? `assets/${name}` : " " });
+    expect(path).toBe(`assets/${name}`);
+    expect(
+      info!.streams
+        .map((one) => (one.type === "video" ? `${one.codec} ${one.width}x${one.height}` : one.codec))
+        .join(", "),
+    ).toBe(streams);
+    if (duration === null) expect(info!.duration).toBeNull();
+    else expect(Math.abs(info!.duration! - duration)).toBeLessThan(0.15);
+    expect(await runFfmpeg({ args: ["-v", "error", "-i", path, "-f", "null", "-"], cwd: root })).toBe("");
+  });
+
+  test("an animated WebP, which ffmpeg can't read back", async () => {
+    const { path } = await edit({ operation: "convert", input: TALL, format: "webp" });
+    expect(await sharp(fs.readFileSync(inRoot(path))).metadata()).toMatchObject({ width: 48, pages: 15 });
+  });
+});
+
+test("frames are the right ones, and a taken name is counted on", async () => {
+  const numbers = async (op: Edit) => barNumbers(inRoot((await edit(op)).path));
+  expect(await numbers({ operation: "trim", input: CLIP, start: 0.5, end: 0.8 })).toEqual([5, 6, 7]);
+  expect(await numbers({ operation: "reverse", input: "assets/video/clip-trim.mp4" })).toEqual([7, 6, 5]);
+
+  expect((await edit({ operation: "frames", input: CLIP, times: [1.5, 9, 0] })).files).toEqual(
+    ["frame-001-1_5s.png", "frame-003-0s.png"].map((name) => `assets/images/clip-frames/${name}`),
+  );
+  expect((await edit({ operation: "frames", input: CLIP, format: "jpg" })).files).toEqual(
+    ["frame-001.jpg", "frame-002.jpg"].map((name) => `assets/images/clip-frames-2/${name}`),
+  );
+});
+
+test("a sound that ends before its picture keeps everything after it in step", async () => {
+  const progress: number[] = [];
+  const joined = await edit(
+    { operation: "concat", inputs: [SHORT_SOUND, CLIP, SHORT_SOUND], transition: "wipeleft" },
+    { onProgress: (fraction) => progress.push(fraction) },
+  );
+  expect(joined.info!.duration).toBeCloseTo(5, 0);
+  expect(progress.at(-1)).toBeGreaterThan(0.9);
+  const level = soundOf(inRoot(joined.path));
+  expect([level(440, 1.2), level(440, 2.8), level(880, 3.4)].map((heard) => heard > 0.02)).toEqual([
+    false,
+    true,
+    true,
+  ]);
+
+  const mixed = soundOf(
+    inRoot(
+      (await edit({ operation: "replace_audio", input: SHORT_SOUND, audio: SONG, mode: "mix", offset: 0.4 }))
+        .path,
+    ),
+  );
+  expect([mixed(880, 0.2), mixed(660, 0.2), mixed(660, 1.8)].map((heard) => heard > 0.02)).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
+test("a loudness target is met", async () => {
+  const { path } = await edit({ operation: "audio_clean", input: CLIP, normalizeLufs: -16 });
+  const { loudness } = await analyzeMedia({ root, input: path, checks: ["loudness"] });
+  expect(loudness!.integratedLufs).toBeCloseTo(-16, 0);
+});
+
+describe("what can't be done gets a sentence, and writes nothing", () => {
+  const whole = fs.readFileSync(inRoot(CLIP));
+  fs.writeFileSync(inRoot("assets/cut.mp4"), whole.subarray(0, whole.length * 0.7));
+  fs.writeFileSync(inRoot("assets/list.mp4"), "ffconcat version 1.0\nfile clip.mp4\n");
+  fs.writeFileSync(inRoot("assets/text.png"), "No picture");
+
+  test.for<[Edit, string, string?]>([
+    [{ operation: "reverse", input: "assets" }, "File not found: assets"],
+    [
+      { operation: "reverse", input: "assets/list.mp4" },
+      "assets/list.mp4 isn't a video, audio, or image file FFmpeg can read.",
+    ],
+    [{ operation: "convert", input: "assets/text.png" }, "FFmpeg can read."],
+    [{ operation: "speed", input: "assets/cut.mp4", factor: 2 }, "cut.mp4 is cut off."],
+    [{ operation: "trim", input: CLIP }, "already exists.", SONG],
+    [
+      { operation: "trim", input: CLIP },
+      "Write new media under assets/ (got videos/a.mp4).",
+      "assets/../videos/a.mp4",
+    ],
+    [
+      { operation: "trim", input: SONG },
+      "assets/x.mp4 isn't a audio file. Use an extension such as .wav.",
+      "assets/x.mp4",
+    ],
+    [{ operation: "trim", input: CLIP, start: 2 }, "start (2s) is past the end of the file (2s)."],
+    [{ operation: "trim", input: GIF, fast: true }, "fast trims keep the source format"],
+    [{ operation: "speed", input: STILL, factor: 2 }, "use still_to_video for an image."],
+    [
+      { operation: "fade", input: CLIP, fadeIn: 1, fadeOut: 1.5 },
+      "The fades (2.5s) are longer than the clip (2s).",
+    ],
+    [{ operation: "concat", inputs: [CLIP, SONG] }, "concat joins all video or all audio files"],
+    [
+      { operation: "concat", inputs: [CLIP, TALL], transition: "fade", transitionSeconds: 1 },
+      "longer than the 1s transition.",
+    ],
+    [{ operation: "audio_clean", input: CLIP, trimSilence: true }, "out of sync with the picture"],
+    [
+      { operation: "audio_clean", input: "assets/silent.wav", normalizeLufs: -14 },
+      "Couldn't measure the loudness of this recording.",
+    ],
+    [
+      { operation: "audio_clean", input: "assets/silent.wav", trimSilence: true },
+      "FFmpeg finished without writing a file.",
+    ],
+    [{ operation: "frames", input: CLIP, times: [9] }, "No frames were written."],
+    [{ operation: "transform", input: CLIP, crop: { x: 0, y: 0, width: 999, height: 2 } }, "FFmpeg failed: "],
+  ])("%j", async ([op, message, output]) => {
+    const assets = () => fs.readdirSync(inRoot("assets"), { recursive: true });
+    const before = assets();
+    await expect(edit(op, { output })).rejects.toThrow(message);
+    expect([assets(), workFiles()]).toEqual([before, []]);
+  });
+});
+
+test("a file that appears late stays, and cancelling or quitting leaves nothing", async () => {
+  const output = "assets/late.mp4";
+  const late = edit(
+    { operation: "reverse", input: TALL },
+    { output, onProgress: () => fs.writeFileSync(inRoot(output), "mine") },
+  );
+  await expect(late).rejects.toThrow("assets/late.mp4 appeared while FFmpeg was running");
+  expect(fs.readFileSync(inRoot(output), "utf8")).toBe("mine");
+
+  const endless: Edit = { operation: "loop", input: CLIP, duration: 3600 };
+  const stop = new AbortController();
+  await expect(edit(endless, { signal: stop.signal, onProgress: () => stop.abort() })).rejects.toThrow(
+    "Cancelled",
+  );
+  const running = Promise.withResolvers();
+  const quitted = edit(endless, { onProgress: running.resolve }).catch((error) => error.message);
+  await running.promise;
+  expect(workFiles()).toHaveLength(1);
+  await mediaHooks.quit();
+  expect([workFiles(), await quitted]).toEqual([[], "Cancelled"]);
+});
+
+test("an analysis answers in its own order, skips what a file lacks, and prunes old pictures", async () => {
+  const old = inRoot(".ostrel/cache/media-analysis/old.png");
+  fs.mkdirSync(path.dirname(old), { recursive: true });
+  fs.writeFileSync(old, "");
+  fs.utimesSync(old, 0, 0);
+  const checks = ["contact_sheet", "waveform", "scenes", "loudness", "silence"] as const;
+
+  const analysis = await analyzeMedia({ root, input: SHORT_SOUND, checks: [...checks], frames: 5 });
+  expect(Object.keys(analysis)).toEqual(["path", "info", "silence", "loudness", "scenes", "images"]);
+  expect(analysis).toMatchObject({
+    scenes: [{ time: 1 }],
+    images: [{ kind: "waveform" }, { times: [0.2, 0.6, 1, 1.4, 1.8] }],
+  });
+  expect(await sharp(fs.readFileSync(inRoot(analysis.images![1]!.path))).metadata()).toMatchObject({
+    width: 3 * 364 + 4,
+    height: 2 * 364 + 4,
+  });
+  expect(fs.existsSync(old)).toBe(false);
+
+  expect((await analyzeMedia({ root, input: PAUSE, checks: ["silence"] })).silence).toEqual([
+    { start: 0, end: expect.closeTo(1, 1), duration: expect.closeTo(1, 1) },
+  ]);
+  expect((await analyzeMedia({ root, input: STILL, checks: [...checks] })).notes).toEqual([
+    "No audio stream, so silence, loudness, and waveform were skipped.",
+    "No moving picture, so scenes were skipped.",
+    "No moving picture, so the contact sheet was skipped.",
+  ]);
+  expect(
+    parseSilence("silence_start: 2.08333e-05\nsilence_end: 1 |\nsilence_end: 2\nsilence_start: 3", 4),
+  ).toEqual([
+    { start: 0, end: 1, duration: 1 },
+    { start: 3, end: 4, duration: 1 },
+  ]);
+});

@@ -1,0 +1,69 @@
+import { probeMedia, type ProbeSummary } from "../../../background/video-io/index.ts";
+import { inputArgs, runFfmpeg } from "../../../render/ffmpeg/index.ts";
+import { toRel } from "../../../workspace/index.ts";
+import { assertWhole, resolveInputs } from "../inputs.ts";
+import { runJob } from "../jobs.ts";
+import { OperationError } from "../operation-error.ts";
+import { ALL_KINDS, checkOutput } from "../outputs.ts";
+import { produceNew } from "../produce.ts";
+import type { GraphFilter } from "./graph.ts";
+import { checkFfmpegArgs } from "./guard.ts";
+
+export interface RawRequest {
+  root: string;
+  /** Workspace paths. */
+  inputs: readonly string[];
+  /** Everything between the inputs and the output. A relative path in a filter is a workspace path. */
+  args: readonly string[];
+  output: string;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+/** Runs an ffmpeg command that a model wrote, for edits that no operation covers, into one new file. */
+export const runRawFfmpeg = ({
+  root,
+  inputs,
+  args,
+  output,
+  signal,
+  timeoutMs = 10 * 60_000,
+}: RawRequest): Promise<{ path: string; info: ProbeSummary }> =>
+  runJob(signal, async (signal) => {
+    if (inputs.length === 0) throw new OperationError("List at least one input file.");
+    const filters = checkFfmpegArgs({ root, args });
+    const sources = await resolveInputs(root, inputs);
+    // That filter opens its file as ffmpeg opens an input, and would follow a playlist.
+    await resolveInputs(root, filters.flatMap(subtitleFiles));
+    if (output.includes("%")) {
+      throw new OperationError(
+        'The output is one file; frame sequences go through edit_media with operation "frames".',
+      );
+    }
+    const rel = checkOutput(root, output, ALL_KINDS);
+
+    const limit = AbortSignal.timeout(timeoutMs);
+    const made = await produceNew({ root, rel }, async (file) => {
+      const stderr = await runFfmpeg({
+        // Relative, so that a "%" in the workspace's own path can't make it a pattern.
+        args: ["-nostdin", "-y", ...sources.flatMap(({ abs }) => inputArgs(abs)), ...args, toRel(root, file)],
+        cwd: root,
+        signal: AbortSignal.any([signal, limit]),
+      }).catch((error) => {
+        if (!limit.aborted) throw error;
+        throw new OperationError(
+          `FFmpeg ran for more than ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`,
+        );
+      });
+      assertWhole(sources, stderr);
+    });
+    return { path: rel, info: await probeMedia(made) };
+  });
+
+const subtitleFiles = ({ name, options }: GraphFilter): string[] =>
+  options
+    .filter(
+      ({ key }, index) =>
+        name === "subtitles" && (key === "filename" || key === "f" || (key === null && index === 0)),
+    )
+    .map(({ value }) => value);
