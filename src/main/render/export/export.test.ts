@@ -146,7 +146,11 @@ const CARD = `import { AbsoluteFill, useCurrentFrame } from "ostrel";
     return <AbsoluteFill style={{ background: colour }}>{useCurrentFrame()}</AbsoluteFill>;
   }`;
 const card = (colour: string, frames: number) => [{ component: "Card.tsx", frames, props: { colour } }];
-const leftovers = () => readdirSync(tmpdir()).filter((name) => name.startsWith("ostrel-render-"));
+/** Of this process: other tests export at the same time. */
+const leftovers = () =>
+  readdirSync(tmpdir()).filter(
+    (name) => name.startsWith("ostrel-render-") && name.includes(`-${process.pid}-`),
+  );
 
 test.each(["Compiling", "Preparing", "Extracting footage", "Frame 5 of 900", "Encoding"])(
   "cancelled at %s, it leaves the earlier file and nothing else, and the next one starts at once",
