@@ -4,7 +4,7 @@ import { desktop } from "./desktop.ts";
 import { checkedPictures } from "./export/checked-pictures.ts";
 import { Encoder } from "./export/encoder.ts";
 import { windowCount } from "./export/export.ts";
-import { cutFootage } from "./export/footage.ts";
+import { cutFootage } from "./export/footage/index.ts";
 import { renderFrames } from "./export/frame-loop.ts";
 import { ExportWork } from "./export/work.ts";
 import { surveyMedia } from "./stage/media-survey.ts";

@@ -12,7 +12,7 @@ import { desktop } from "../desktop.ts";
 import { RenderWindow } from "../stage/render-window.ts";
 import { CanvasMismatch, checkedPictures } from "./checked-pictures.ts";
 import { Encoder, type Encoding } from "./encoder.ts";
-import { cutFootage } from "./footage.ts";
+import { cutFootage } from "./footage/index.ts";
 import { renderFrames } from "./frame-loop.ts";
 import { mediaFile } from "./media-file.ts";
 import { describeErrors } from "./names.ts";

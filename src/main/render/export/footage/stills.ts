@@ -1,7 +1,7 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { probeVideo, rgbFilters, type FootageInfo } from "../../background/video-io/index.ts";
-import { ffmpegPath, inputArgs, run, secondsArgument } from "../ffmpeg/index.ts";
+import { probeVideo, rgbFilters, type FootageInfo } from "../../../background/video-io/index.ts";
+import { ffmpegPath, inputArgs, run, secondsArgument } from "../../ffmpeg/index.ts";
 
 export interface FootageStretch {
   input: string;

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { backgroundRequestOf } from "../../../shared/background.ts";
-import type { SurveyedFootage } from "../../../shared/render/media.ts";
-import { ensureComposite } from "../../background/index.ts";
-import { registerRenderRoot, unregisterRenderRoot } from "../../protocols/index.ts";
-import { FootageCutter } from "./footage-cutter.ts";
-import { mediaFile } from "./media-file.ts";
-import type { ExportWork } from "./work.ts";
+import { backgroundRequestOf } from "../../../../shared/background.ts";
+import type { SurveyedFootage } from "../../../../shared/render/media.ts";
+import { ensureComposite } from "../../../background/index.ts";
+import { registerRenderRoot, unregisterRenderRoot } from "../../../protocols/index.ts";
+import { FootageCutter } from "./cutter.ts";
+import { mediaFile } from "../media-file.ts";
+import type { ExportWork } from "../work.ts";
 
 /** Waits until footage with another background is composited, and answers the files by the footage's source. */
 export async function composites(

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { probeVideo } from "../../background/video-io/index.ts";
-import { runFfmpeg } from "../ffmpeg/index.ts";
-import { BARS_FILTER, barNumbers } from "../testing/decode.ts";
-import { extractFrames } from "./footage-stills.ts";
+import { probeVideo } from "../../../background/video-io/index.ts";
+import { runFfmpeg } from "../../ffmpeg/index.ts";
+import { BARS_FILTER, barNumbers } from "../../testing/decode.ts";
+import { extractFrames } from "./stills.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-stills-"));
 const FRAMES = 120;
