@@ -29,7 +29,7 @@ test("a window follows what is opened and closed in it, and who is signed in", a
   await heading("General");
   await bridge.push("account:changed", account({ signedIn: false, email: null }));
   await heading("Welcome to Ostrel");
-  expect(await page.getByRole("dialog").count()).toBe(0);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   await bridge.push("account:changed", account({ termsAccepted: false }));
   await heading("One last thing");
   await bridge.push("account:changed", account());
