@@ -26,3 +26,11 @@ export function recall(key: string): unknown {
 }
 
 export const remember = (key: string, value: unknown) => rememberText(key, JSON.stringify(value));
+
+export function forgetText(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // A forbidden store holds nothing.
+  }
+}

@@ -15,6 +15,8 @@ export { Button, IconButton, type ButtonProps, type IconButtonProps } from "./co
 export { CopyButton, type CopyButtonProps } from "./fields/read-only-field.tsx";
 
 // What opens above a screen
+export { CommandDialog, type CommandDialogProps } from "./controls/command-dialog.tsx";
+export type { Command } from "./controls/command-list.tsx";
 export { ConfirmDialog, type Confirmation } from "./controls/confirm-dialog.tsx";
 export { Dialog, type DialogProps } from "./controls/dialog.tsx";
 export {

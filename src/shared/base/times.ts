@@ -99,3 +99,11 @@ export function relativeTime(iso: string, now = Date.now()): string {
   const days = Math.round(hours / 24);
   return days < 30 ? `${days}d ago` : CALENDAR_DATE.format(Date.parse(iso));
 }
+
+const CLOCK = new Intl.DateTimeFormat("en-AU", { hour: "numeric", minute: "2-digit" });
+
+/** The local time of day: "3:07 PM", with a plain blank. Empty for a text that is no time. */
+export function clockTime(iso: string): string {
+  const time = Date.parse(iso);
+  return Number.isNaN(time) ? "" : CLOCK.format(time).toUpperCase().replace(/\s/g, " ");
+}

@@ -26,7 +26,7 @@ export function Tooltip({ content, side = "top", align, held, stays, mono, child
   const trigger = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
   // A menu that closes gives the focus back to its button, which is no reason to explain the button again.
-  const change = (wanted: boolean) => setOpen(wanted && trigger.current!.matches(":hover, :focus-visible"));
+  const change = (wanted: boolean) => setOpen(wanted && !!trigger.current?.matches(":hover, :focus-visible"));
   return (
     <Control.Root open={open && !held && !!content} onOpenChange={change}>
       <Control.Trigger

@@ -33,14 +33,16 @@ export const ReadOnlyField = ({ value, copy, mono = true, path }: ReadOnlyFieldP
 
 export interface CopyButtonProps {
   text: string;
-  /** The accessible name, and the tooltip until it has copied. */
+  /** The accessible name. */
   label?: string;
+  /** Until it has copied; the label, unless another is given. */
+  tooltip?: string;
   /** How long a copy is confirmed, in milliseconds. */
   confirmMs?: number;
 }
 
 /** Copies a text and says so for a moment. */
-export function CopyButton({ text, label = "Copy", confirmMs = 1200 }: CopyButtonProps) {
+export function CopyButton({ text, label = "Copy", tooltip = label, confirmMs = 1200 }: CopyButtonProps) {
   const [copied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
@@ -61,7 +63,7 @@ export function CopyButton({ text, label = "Copy", confirmMs = 1200 }: CopyButto
   return (
     <IconButton
       label={label}
-      tooltip={copied ? "Copied" : label}
+      tooltip={copied ? "Copied" : tooltip}
       tooltipStays
       size="sm"
       icon={copied ? <Check className="text-success-ink" /> : <Copy />}

@@ -1,0 +1,29 @@
+import { lazy, Suspense } from "react";
+import type { CommandListProps } from "./command-list.tsx";
+import { Dialog } from "./dialog.tsx";
+
+const CommandList = lazy(async () => ({ default: (await import("./command-list.tsx")).CommandList }));
+
+export interface CommandDialogProps extends CommandListProps {
+  open: boolean;
+  /** For assistive technology, like the title. */
+  description: string;
+}
+
+/** A list of commands that is narrowed by typing. Choosing one closes the dialog, then runs it. */
+export const CommandDialog = ({ open, description, ...list }: CommandDialogProps) => (
+  <Dialog
+    open={open}
+    onClose={list.onClose}
+    title={list.title}
+    description={description}
+    hideTitle
+    flush
+    width={600}
+    height={460}
+  >
+    <Suspense>
+      <CommandList {...list} />
+    </Suspense>
+  </Dialog>
+);
