@@ -1,0 +1,36 @@
+import { forgetText, recall, remember } from "../../local-storage.ts";
+import { promptOf, recordsOf, type Prompt } from "./messages.ts";
+
+/** A prompt that was submitted during a turn. Its text is trimmed. */
+export interface QueuedPrompt extends Prompt {
+  id: string;
+}
+
+const keyOf = (conversationId: string) => `qx:queue:${conversationId}`;
+
+export const loadQueue = (conversationId: string): QueuedPrompt[] =>
+  recordsOf(recall(keyOf(conversationId))).flatMap(({ id, text, attachments, references }) => {
+    if (typeof text !== "string") return [];
+    const extras = promptOf([
+      ...recordsOf(attachments).map((data) => ({ type: "data-attachment", data })),
+      ...recordsOf(references).map((data) => ({ type: "data-reference", data })),
+    ]);
+    return { ...extras, id: typeof id === "string" ? id : crypto.randomUUID(), text };
+  });
+
+export function saveQueue(conversationId: string, queue: QueuedPrompt[]): void {
+  if (queue.length === 0) forgetText(keyOf(conversationId));
+  else remember(keyOf(conversationId), queue);
+}
+
+/** Puts a prompt directly before another one. */
+export function moveBefore<Item extends { id: string }>(queue: Item[], id: string, targetId: string): Item[] {
+  const moved = queue.find((item) => item.id === id);
+  const others = queue.filter((item) => item !== moved);
+  const place = others.findIndex((item) => item.id === targetId);
+  return moved && place >= 0 ? others.toSpliced(place, 0, moved) : queue;
+}
+
+/** Changes a prompt's text. Without any, the prompt goes. */
+export const reword = (queue: QueuedPrompt[], id: string, text: string): QueuedPrompt[] =>
+  queue.flatMap((item) => (item.id !== id ? item : text.trim() ? { ...item, text: text.trim() } : []));
