@@ -1,11 +1,65 @@
-import { AppLogo, Centered } from "../shell/kit/index.ts";
+import { History, SquarePen } from "lucide-react";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { api } from "../api.ts";
+import { AppLogo, IconButton } from "../shell/kit/index.ts";
+import { useStore } from "../store.ts";
+import { CommandMenu } from "./panel/command-menu.tsx";
+import { HistoryView } from "./panel/history-view.tsx";
+import { PanelState } from "./panel/panel-state.ts";
+import { composerRequests, subscribeAssistantMessage } from "./requests.ts";
+
+// The model client and the Markdown renderer are large: the editor doesn't wait for them.
+const ChatView = lazy(async () => ({ default: (await import("./chat/chat-view.tsx")).ChatView }));
 
 /** Beside the tabs, for as long as the workspace is open. */
-export const AssistantPanel = () => (
-  <aside aria-label="Assistant" className="flex h-full flex-col bg-panel">
-    <header className="flex h-11 shrink-0 items-center border-b border-line px-4">
-      <AppLogo size={22} wordmark />
-    </header>
-    <Centered>The assistant isn't ready yet.</Centered>
-  </aside>
-);
+export function AssistantPanel() {
+  const [panel] = useState(() => new PanelState());
+  const { view, session } = useStore(panel);
+  const [menuOpen, setMenuOpen] = useState(false);
+  const showsHistory = view === "history";
+
+  useEffect(() => void panel.openNewest(), [panel]);
+  useEffect(() => subscribeAssistantMessage(() => panel.show("chat")), [panel]);
+  useEffect(() => api.app.onCommandMenu(() => setMenuOpen((open) => !open)), []);
+
+  const fillComposer = (prompt: string) => {
+    panel.show("chat");
+    composerRequests.request(prompt);
+  };
+
+  return (
+    <aside aria-label="Assistant" className="@container flex h-full flex-col bg-panel">
+      <header className="flex h-11 shrink-0 items-center gap-0.5 border-b border-line pr-2 pl-4">
+        <AppLogo size={22} wordmark />
+        <span className="flex-1 truncate pl-1.5 text-sm text-muted">{showsHistory && "/ History"}</span>
+        <IconButton
+          label={showsHistory ? "Back to chat" : "History"}
+          icon={<History />}
+          pressed={showsHistory}
+          onClick={() => panel.show(showsHistory ? "chat" : "history")}
+        />
+        <IconButton label="New chat" icon={<SquarePen />} onClick={panel.newChat} />
+      </header>
+      {showsHistory ? (
+        <HistoryView currentId={session.id} onOpen={panel.openConversation} onDeleted={panel.onDeleted} />
+      ) : (
+        <Suspense>
+          <ChatView
+            key={session.id}
+            session={session}
+            onTouch={panel.touch}
+            onLeave={panel.onLeft}
+            onOpenMenu={() => setMenuOpen(true)}
+          />
+        </Suspense>
+      )}
+      <CommandMenu
+        open={menuOpen}
+        onOpenChange={setMenuOpen}
+        onPrompt={fillComposer}
+        onNewChat={panel.newChat}
+        onHistory={() => panel.show("history")}
+      />
+    </aside>
+  );
+}

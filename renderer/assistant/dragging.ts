@@ -1,5 +1,5 @@
 import { useState, type DragEvent } from "react";
-import type { ChatReference } from "../../src/shared/assistant/attachments.ts";
+import { parseReference, type ChatReference } from "../../src/shared/assistant/attachments.ts";
 
 export const REFERENCE_MIME = "application/x-ostrel-reference";
 
@@ -15,6 +15,30 @@ export const referenceDragProps = (reference: ChatReference) => ({
   draggable: true,
   onDragStart: (event: DragEvent) => startReferenceDrag(event, reference),
 });
+
+const carriesReference = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(REFERENCE_MIME);
+
+/** Takes mentions that are dragged onto an area. It counts as `useFileDrop` does, and apart from it. */
+export function useReferenceDrop(onReference: (reference: ChatReference) => void) {
+  const [depth, setDepth] = useState(0);
+  const dropProps = {
+    onDragEnter: (event: DragEvent) => carriesReference(event) && setDepth((now) => now + 1),
+    onDragLeave: (event: DragEvent) => carriesReference(event) && setDepth((now) => Math.max(0, now - 1)),
+    onDragOver: (event: DragEvent) => {
+      if (!carriesReference(event)) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+    },
+    onDrop: (event: DragEvent) => {
+      if (!carriesReference(event)) return;
+      event.preventDefault();
+      setDepth(0);
+      const reference = parseReference(event.dataTransfer.getData(REFERENCE_MIME));
+      if (reference) onReference(reference);
+    },
+  };
+  return { dragging: depth > 0, dropProps };
+}
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 

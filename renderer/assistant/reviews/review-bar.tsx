@@ -131,7 +131,7 @@ function ReviewRow({ review, busy, onOpen, onReview, onKeep, onUndo }: ReviewRow
       <span className="min-w-0 flex-1 basis-0 truncate text-2xs text-muted">
         {!baselineExists ? "new" : deleted ? "deleted" : folders.join("/")}
       </span>
-      <span className="flex min-w-0 items-center gap-1.5 overflow-hidden pr-1.5">
+      <span className="flex min-w-0 items-center gap-1.5 overflow-hidden pr-1.5 *:shrink-0">
         {badge && (
           <span title={badge.hint} className="flex">
             <Badge tone="accent">{badge.label}</Badge>

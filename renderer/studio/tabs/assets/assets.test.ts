@@ -40,7 +40,7 @@ test("the library takes dropped media, one after another, and says what it can't
   await page.getByText("Added 2 assets").waitFor();
   await page.getByText("paper.pdf is not a photo, image, audio file, or video.").waitFor();
 
-  await page.getByRole("button", { name: "Images" }).click();
+  await page.getByRole("button", { name: "Images", exact: true }).click();
   await expect.poll(shown).toEqual(["one.png 2 KB", "two.png 2 KB"]);
   await page.getByRole("button", { name: "Video", exact: true }).click();
   await page.getByText("No assets yet").waitFor();

@@ -1,0 +1,143 @@
+import { AtSign, Paperclip, Pencil } from "lucide-react";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
+import { stageLabel } from "../../../src/shared/workspace/workflow.ts";
+import { api } from "../../api.ts";
+import { Banner, Button } from "../../shell/kit/index.ts";
+import { useWorkspace } from "../../shell/workspace/index.ts";
+import { useStore } from "../../store.ts";
+import { ToolDecisionsProvider } from "../cards/tool-decisions.tsx";
+import { Composer, focusComposer } from "../composer/composer.tsx";
+import { Draft } from "../composer/draft.ts";
+import { Conversation } from "../conversation/conversation.ts";
+import { useFileDrop, useReferenceDrop } from "../dragging.ts";
+import { LinkProvider } from "../messages/links.tsx";
+import type { Session } from "../panel/panel-state.ts";
+import { PlanWidget } from "../plan/plan-widget.tsx";
+import { ReviewBar } from "../reviews/review-bar.tsx";
+import { FollowingArea, type FollowingAreaHandle } from "./following-area.tsx";
+import { MessageList } from "./message-list.tsx";
+import { NextSteps } from "./next-steps.tsx";
+import "./chat.css";
+
+interface ChatViewProps {
+  /** Read once: another conversation needs another view. */
+  session: Session;
+  /** Called when the user writes, attaches or sends anything. */
+  onTouch: () => void;
+  /** Called with the messages as they are when the view goes away. */
+  onLeave: (session: Session) => void;
+  onOpenMenu: () => void;
+}
+
+/** One conversation, with its plan, the changed files and the composer. */
+export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProps) {
+  const [conversation] = useState(
+    () =>
+      new Conversation({ ...session, bridge: api, nextFrame: (callback) => requestAnimationFrame(callback) }),
+  );
+  const [draft] = useState(() => new Draft());
+  const { status, waitsFor, replyId, justFinished } = useStore(conversation);
+  const editing = useSyncExternalStore(draft.subscribe, () => draft.state.editing);
+  const isEmpty = useSyncExternalStore(
+    conversation.transcript.subscribe,
+    () => conversation.transcript.state.length === 0,
+  );
+  const { activeVideo, workflow, tab } = useWorkspace();
+  const area = useRef<FollowingAreaHandle>(null);
+
+  useLayoutEffect(() => {
+    conversation.setPlace({
+      video: activeVideo?.slug ?? null,
+      videoTitle: activeVideo?.title ?? null,
+      stage: workflow && stageLabel(workflow.current),
+      view: tab,
+    });
+  }, [conversation, activeVideo, workflow, tab]);
+
+  useEffect(() => {
+    const ends = [conversation.open(), conversation.transcript.subscribe(onTouch), draft.subscribe(onTouch)];
+    return () => {
+      for (const end of ends) end();
+      onLeave({ id: conversation.id, messages: conversation.messages });
+    };
+  }, [conversation, draft, onTouch, onLeave]);
+
+  const files = useFileDrop({ onFiles: draft.attachFiles });
+  const mentions = useReferenceDrop((reference) => {
+    draft.mention(reference);
+    focusComposer();
+  });
+  const showEnd = () => area.current?.showEnd();
+  const pick = (text: string) => conversation.submit({ text, attachments: [], references: [] }) && showEnd();
+
+  return (
+    <div
+      {...files.dropProps}
+      {...mentions.dropProps}
+      className="relative isolate flex min-h-0 flex-1 flex-col"
+    >
+      <PlanWidget conversationId={conversation.id} onCancel={conversation.stop} />
+      <FollowingArea ref={area} follows={!isEmpty}>
+        <ToolDecisionsProvider conversationId={conversation.id}>
+          <LinkProvider>
+            <MessageList
+              conversation={conversation}
+              editing={editing}
+              onEdit={draft.startEdit}
+              onOpenMenu={onOpenMenu}
+            />
+          </LinkProvider>
+        </ToolDecisionsProvider>
+      </FollowingArea>
+      <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-3">
+        <ReviewBar />
+        {editing !== null && (
+          <Banner
+            tone="accent"
+            icon={<Pencil />}
+            actions={
+              <Button size="sm" variant="ghost" onClick={draft.cancelEdit}>
+                Cancel
+              </Button>
+            }
+          >
+            <span className="font-medium">Editing your message.</span> Sending replaces it and the replies
+            after it.
+          </Banner>
+        )}
+        {status === "ready" && waitsFor === null && !isEmpty && (
+          <NextSteps
+            key={replyId}
+            conversationId={conversation.id}
+            lastAssistantId={replyId}
+            justFinished={justFinished}
+            video={activeVideo?.slug ?? null}
+            view={tab}
+            onPick={pick}
+          />
+        )}
+        <Composer conversation={conversation} draft={draft} onSent={showEnd} onOpenMenu={onOpenMenu} />
+      </div>
+      {mentions.dragging && (
+        <DropOverlay icon={<AtSign />} title="Drop to mention">
+          The assistant will know which one you mean
+        </DropOverlay>
+      )}
+      {files.dragging && (
+        <DropOverlay icon={<Paperclip />} title="Drop to attach">
+          Images, SVGs, audio, and video go with your next message
+        </DropOverlay>
+      )}
+    </div>
+  );
+}
+
+const DropOverlay = ({ icon, title, children }: { icon: ReactNode; title: string; children: string }) => (
+  <div className="pointer-events-none absolute inset-0 z-30 bg-panel/90 p-3">
+    <div className="flex h-full flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent-line bg-accent-soft p-6 text-center">
+      <span className="mb-1 text-accent-ink">{icon}</span>
+      <p className="font-display text-md font-semibold">{title}</p>
+      <p className="text-sm text-balance text-muted">{children}</p>
+    </div>
+  </div>
+);

@@ -1,0 +1,72 @@
+import { MessageSquare, Trash2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { ConversationSummary } from "../../../src/shared/assistant/chat.ts";
+import { relativeTime } from "../../../src/shared/base/times.ts";
+import { api } from "../../api.ts";
+import { classes, EmptyState, IconButton } from "../../shell/kit/index.ts";
+
+interface HistoryViewProps {
+  currentId: string;
+  onOpen: (id: string) => void;
+  onDeleted: (id: string) => void;
+}
+
+/** The workspace's conversations, the latest first. */
+export function HistoryView({ currentId, onOpen, onDeleted }: HistoryViewProps) {
+  const [conversations, setConversations] = useState<ConversationSummary[] | null>(null);
+  const [deletions, setDeletions] = useState(0);
+
+  useEffect(() => {
+    let isLatest = true;
+    api.chat.conversations().then((list) => isLatest && setConversations(list), console.error);
+    return () => {
+      isLatest = false;
+    };
+  }, [deletions]);
+
+  const remove = (id: string) =>
+    api.chat.deleteConversation(id).then(() => {
+      onDeleted(id);
+      setDeletions((count) => count + 1);
+    }, console.error);
+
+  if (conversations?.length === 0) {
+    return (
+      <div className="min-h-0 flex-1">
+        <EmptyState icon={<MessageSquare />} title="No conversations yet" />
+      </div>
+    );
+  }
+  return (
+    <ul aria-label="Conversations" className="flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto p-2">
+      {conversations?.map(({ id, title, video, updatedAt, messageCount }) => (
+        <li
+          key={id}
+          className={classes(
+            "group flex items-center rounded-md pr-1.5",
+            id === currentId ? "bg-accent-soft" : "hover:bg-hover",
+          )}
+        >
+          <button
+            type="button"
+            aria-current={id === currentId}
+            onClick={() => onOpen(id)}
+            className="min-w-0 flex-1 rounded-md px-2.5 py-2 text-left"
+          >
+            <span className="block truncate text-sm font-medium">{title}</span>
+            <span className="mt-0.5 block truncate text-xs text-muted">
+              {[relativeTime(updatedAt), video, `${messageCount} messages`].filter(Boolean).join(" · ")}
+            </span>
+          </button>
+          <IconButton
+            size="sm"
+            label="Delete conversation"
+            icon={<Trash2 />}
+            className="text-muted opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+            onClick={() => remove(id)}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}

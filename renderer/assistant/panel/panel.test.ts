@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { openChat } from "../testing/open-chat.ts";
+import { message, says, summary, text } from "../testing/script.ts";
+
+test("a conversation that arrives late replaces neither a touched one nor a later choice", async () => {
+  const listed = Promise.withResolvers<void>();
+  let conversations = [summary("one", { video: "trip" }), summary("two")];
+  const { page, panel, composer, button } = await openChat([], {
+    answers: {
+      "chat:conversations": () => listed.promise.then(() => conversations),
+      "chat:deleteConversation": (id) =>
+        void (conversations = conversations.filter((other) => other.id !== id)),
+    },
+  });
+  const loads = page.bridge.hold("chat:loadMessages");
+  await button("Write a script").click();
+  listed.resolve();
+  await page.bridge.settled();
+  expect(page.bridge.requests("chat:loadMessages")).toEqual([]);
+  expect(await composer.inputValue()).toMatch(/^Write the script from the brief\./);
+
+  await button("History").click();
+  await button("About one just now · trip · 1 messages").click();
+  await panel.getByRole("button", { name: "About two" }).click();
+  const [earlier, later] = [await loads(), await loads()];
+  later.answer([message("user", text("Of two"))]);
+  await panel.getByText("Of two").waitFor();
+  earlier.answer([message("user", text("Of one"))]);
+  await page.bridge.settled();
+  expect(await panel.getByText("Of two").count()).toBe(1);
+
+  await button("History").click();
+  await button("Delete conversation").nth(1).click();
+  await expect.poll(() => panel.getByRole("listitem").count()).toBe(1);
+  await button("Back to chat").click();
+  await panel.getByText("Tell me what you want to make").waitFor();
+});
+
+test("the history stops a turn and loses nothing of it; the menu fills the composer", async () => {
+  const { page, panel, composer, button, send, nextTurn } = await openChat();
+  await send("Hello");
+  await (await nextTurn()).write(...says("So far"));
+  await panel.getByText("So far").waitFor();
+  await button("History").click();
+  await panel.getByText("No conversations yet").waitFor();
+  await page.bridge.received("chat:abort");
+
+  await page.bridge.push("app:commandMenu", undefined);
+  const menu = page.getByRole("dialog", { name: "Prompts and actions" });
+  await menu
+    .getByRole("group", { name: "Suggested here" })
+    .getByRole("option", { name: "Help me write the brief" })
+    .waitFor();
+  expect(await menu.getByRole("option", { disabled: true }).allTextContents()).toEqual(
+    ["Script", "Storyboard", "Media", "Video", "Components"].map((tab) => `Go to ${tab}Locked`),
+  );
+  await page.keyboard.type("zzz");
+  await menu.getByText("Nothing matches.").waitFor();
+  await menu.getByRole("combobox").fill("9:16");
+  await menu.getByRole("option", { name: "Check the 9:16 layout", selected: true }).waitFor();
+  await page.keyboard.press("Enter");
+  await menu.waitFor({ state: "detached" });
+  await composer.and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  expect((await nextTurn()).request.messages.map(({ parts }) => parts[0]!.text)).toEqual([
+    "Hello",
+    "So far",
+    "Check every scene in the 9:16 format and fix anything that crops or overlaps.",
+  ]);
+});
