@@ -4,11 +4,12 @@ import { dirname } from "node:path";
 import { z } from "zod";
 import { validateVideoFile } from "../../../shared/schema/index.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { failure } from "../../media/index.ts";
 import { renderStill } from "../../render/index.ts";
 import { diagnosticsFor } from "../../studio/index.ts";
 import { resolveInside, writeFile } from "../../workspace/index.ts";
 import { errorOutput, pictureOutput } from "./model-output.ts";
-import { failure, requireVideo, tool, videoInput, type ToolContext } from "./tool.ts";
+import { requireVideo, tool, videoInput, type ToolContext } from "./tool.ts";
 import type { Writes } from "./writes.ts";
 
 const MOST_PROBLEMS = 60;

@@ -4,6 +4,7 @@ import { readingTools, viewImage } from "./files/reading.ts";
 import { trackTools } from "./files/tracks.ts";
 import { writingTools } from "./files/writing.ts";
 import { conceptTools } from "./media/concepts.ts";
+import { createMediaTools } from "./media/editing.ts";
 import { generationTools } from "./media/generation.ts";
 import { getWorkflow, steeringTools } from "./steering.ts";
 import type { ToolContext } from "./tool.ts";
@@ -15,6 +16,7 @@ export type Tools = ReturnType<typeof createTools>;
 export function createTools(context: ToolContext) {
   const writes = new Writes(context);
   return {
+    ...createMediaTools(context, writes),
     ...readingTools(context),
     ...writingTools(context, writes),
     ...trackTools(context, writes),

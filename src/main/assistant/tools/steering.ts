@@ -2,10 +2,11 @@
 import { z } from "zod";
 import { planProgress, type Plan, type PlanStep } from "../../../shared/assistant/plans.ts";
 import { STAGE_IDS } from "../../../shared/workspace/workflow.ts";
+import { failure } from "../../media/index.ts";
 import { workflowStatus } from "../../workspace/index.ts";
 import { applyPlanUpdate, createPlan, describePlan, MAX_PLAN_STEPS, MIN_STEPS, NO_PLAN } from "../plans.ts";
 import { getProcedure, PROCEDURES } from "../procedures/procedures.ts";
-import { failure, tool, videoInput, type ToolContext } from "./tool.ts";
+import { tool, videoInput, type ToolContext } from "./tool.ts";
 
 export const getWorkflow = ({ workspace }: ToolContext) =>
   tool({

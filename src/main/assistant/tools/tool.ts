@@ -1,7 +1,6 @@
 import type { ToolResultPart } from "ai";
 import { z } from "zod";
 import type { Plan } from "../../../shared/assistant/plans.ts";
-import { errorText } from "../../../shared/base/errors.ts";
 import type { VideoSummary } from "../../../shared/workspace/videos.ts";
 import type { Workspace } from "../../workspace/index.ts";
 
@@ -41,8 +40,6 @@ export interface Tool<Input = unknown, Result extends ToolResult = ToolResult> {
 export const tool = <Input, Result extends ToolResult>(definition: Tool<Input, Result>) => definition;
 
 export const videoInput = z.string().describe("Video slug");
-
-export const failure = (error: unknown, fallback = ""): Refusal => ({ error: errorText(error) || fallback });
 
 export const findVideo = (workspace: Workspace, slug: string): VideoSummary | undefined =>
   workspace.listVideos().find((video) => video.slug === slug);

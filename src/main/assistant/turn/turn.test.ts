@@ -1,5 +1,5 @@
 import sharp from "sharp";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { replyEvents } from "../../../../local-service/assistant/replies.ts";
 import { eventStream, wholeAnswer } from "../../../../local-service/gateway/wire.ts";
 import {
@@ -34,7 +34,8 @@ let timeLimit: AbortController;
 beforeEach(async () => {
   ({ service, workspace } = await signedIn());
   timeLimit = new AbortController();
-  vi.spyOn(AbortSignal, "timeout").mockReturnValue(timeLimit.signal);
+  const limit = vi.spyOn(AbortSignal, "timeout").mockReturnValue(timeLimit.signal);
+  onTestFinished(() => limit.mockRestore());
 });
 
 const hello = () => runTurn(workspace, [userSays("Hello")]);

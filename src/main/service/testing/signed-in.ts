@@ -3,33 +3,15 @@ import os from "node:os";
 import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { startLocalService, type LocalService } from "../../../../local-service/index.ts";
-import { appState, Workspace } from "../../workspace/index.ts";
-import { openService, verifyCode } from "../index.ts";
+import { Workspace } from "../../workspace/index.ts";
+import { signIn } from "./sign-in.ts";
 
 /** For one test: this process signed in at a local service of its own, and a workspace with the video "demo". */
 export async function signedIn(): Promise<{ service: LocalService; workspace: Workspace; slug: string }> {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), "signed-in-"));
   const service = await startLocalService();
   vi.stubEnv("OSTREL_SERVICE_URL", service.url);
-  appState.open(folder, () => {});
-  const ignore = () => () => {};
-  await openService({
-    app: {
-      packaged: false,
-      path: () => folder,
-      handleLinks: async () => {},
-      onOpenUrl: ignore,
-      onSecondStart: ignore,
-    },
-    windows: { focused: () => undefined, all: () => [] },
-    secureStore: {
-      available: async () => true,
-      encrypt: async (text) => Buffer.from(text),
-      decrypt: async (bytes) => Buffer.from(bytes).toString(),
-    },
-    opener: { openUrl: async () => {} },
-  });
-  await verifyCode("ada@example.com", service.accounts.sendCode("ada@example.com"));
+  await signIn(service, folder);
   service.requests.length = 0;
 
   const workspace = Workspace.init(path.join(folder, "workspace"));

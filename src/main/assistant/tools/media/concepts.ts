@@ -1,11 +1,12 @@
 import { z } from "zod";
 import { imageMediaType } from "../../../../shared/assistant/attachments.ts";
+import { errorText } from "../../../../shared/base/errors.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
 import { generateConceptImage } from "../../../media/index.ts";
 import { existsInside } from "../../../workspace/index.ts";
 import { joined } from "../../texts.ts";
 import { errorOutput, pictureOutput } from "../model-output.ts";
-import { failure, findVideo, noVideo, tool, videoInput, type ToolContext } from "../tool.ts";
+import { findVideo, noVideo, tool, videoInput, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
 /** A brief's target length as a concept card shows it. */
@@ -52,7 +53,7 @@ export const conceptTools = ({ workspace }: ToolContext, writes: Writes) => ({
           attached: false,
         };
       } catch (error) {
-        return failure(error, "The concept image could not be generated.");
+        return { error: errorText(error) || "The concept image could not be generated." };
       }
     },
     toModelOutput({ output: { path, error } }) {
@@ -73,7 +74,7 @@ export const conceptTools = ({ workspace }: ToolContext, writes: Writes) => ({
         writes.changed([attached]);
         return { video, source, attached, message: `Attached ${attached} to the brief references.` };
       } catch (error) {
-        return failure(error, "Could not attach that image.");
+        return { error: errorText(error) || "Could not attach that image." };
       }
     },
   }),

@@ -5,6 +5,7 @@ import { speakerMode, type Script, type ScriptSection } from "../../../../shared
 import { findMedia, mediaItems, type Storyboard } from "../../../../shared/workspace/storyboard.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
 import {
+  failure,
   generateMediaBatch,
   generateStoryboardFrames,
   setVideoSettings,
@@ -12,7 +13,7 @@ import {
 } from "../../../media/index.ts";
 import { narrateSection, recordingKind, transcribeRecording } from "../../../narration/index.ts";
 import { existsInside } from "../../../workspace/index.ts";
-import { failure, findVideo, noVideo, tool, videoInput, type Refusal, type ToolContext } from "../tool.ts";
+import { findVideo, noVideo, tool, videoInput, type Refusal, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
 const ids = (description: string) => z.array(z.string()).default([]).describe(description);

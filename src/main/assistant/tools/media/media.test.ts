@@ -1,0 +1,162 @@
+import fs from "node:fs";
+import { beforeEach, expect, test } from "vitest";
+import { failure, type LocalService } from "../../../../../local-service/index.ts";
+import type { MediaItem } from "../../../../shared/workspace/storyboard.ts";
+import { runFfmpeg } from "../../../render/ffmpeg/index.ts";
+import { signedIn } from "../../../service/testing/signed-in.ts";
+import { metaPath, type Workspace } from "../../../workspace/index.ts";
+import { listReviews, undoReview } from "../../reviews/reviews.ts";
+import { toolsOf } from "../../testing/tools.ts";
+import { conceptDuration } from "./concepts.ts";
+
+let service: LocalService;
+let workspace: Workspace;
+let set: ReturnType<typeof toolsOf>;
+const call: typeof set.call = (...args) => set.call(...args);
+beforeEach(async () => {
+  ({ service, workspace } = await signedIn());
+  set = toolsOf(workspace);
+});
+
+const unlock = () =>
+  (["brief", "script", "storyboard"] as const).forEach((stage) => workspace.db.approve("demo", stage));
+const putBoard = (...assets: MediaItem[]) =>
+  workspace.saveStoryboard("demo", {
+    scenes: [
+      {
+        id: "one",
+        title: "One",
+        sectionIds: [],
+        keyPoint: "A",
+        visual: "B",
+        onScreenText: "",
+        components: [],
+        assets,
+      },
+    ],
+  });
+
+test.each([
+  ["generate_storyboard_frames", 'Storyboard for "demo" is locked until the Script is approved.'],
+  ["transcribe_recording", 'Script for "demo" is locked until the Brief is approved.'],
+  ["generate_narration", "Narration is made from the Media stage on, once the storyboard is approved."],
+  [
+    "generate_media",
+    "Media is locked until the storyboard is approved. Call request_approval for the storyboard first.",
+  ],
+] as const)("%s waits for its stage", async (name, refusal) => {
+  expect((await call(name, { path: "a.wav" })).error).toContain(refusal);
+  expect(await call(name, { path: "a.wav", video: "none" })).toEqual({ error: "No video named none." });
+});
+
+test("frames can be undone although reviews were listed while they were drawn", async () => {
+  unlock();
+  putBoard();
+  expect(await call("generate_storyboard_frames", { scenes: ["x"] })).toMatchObject({
+    ok: false,
+    failed: [{ id: "x" }],
+  });
+  expect(workspace.db.listReviews()).toEqual([]);
+
+  service.script("POST /api/v1/gateway/*", async () => void (await listReviews(workspace)));
+  expect(await call("generate_storyboard_frames")).toMatchObject({ ok: true, generated: [{ id: "one" }] });
+  expect(undoReview(workspace)).toEqual(set.changed);
+  expect(workspace.getStoryboard("demo").scenes[0]!.image).toBeUndefined();
+});
+
+test("narration skips what has no voice, and goes on after a failure", async () => {
+  unlock();
+  const script = workspace.getScript("demo");
+  const section = (id: string, speakerId = "narrator", text = "Hi.") => ({ id, speakerId, text });
+  workspace.saveScript("demo", {
+    ...script,
+    speakers: [...script.speakers, { id: "me", name: "Ada", kind: "manual" }],
+    sections: [
+      section("a"),
+      section("b"),
+      section("c", "me"),
+      section("d", "nobody"),
+      section("e", "me", " "),
+    ],
+  });
+  service.script("POST /api/v1/elevenlabs/v1/text-to-speech/*", failure(500));
+  expect(await call("generate_narration")).toMatchObject({
+    ok: false,
+    failed: [{ id: "a" }],
+    generated: ["b"],
+    skipped: [{ reason: "Ada records it" }, { reason: "no voice chosen" }, { reason: "no words" }],
+  });
+  const transcribed = await call("transcribe_recording", { path: "assets/audio/demo-b.mp3" });
+  expect(transcribed).toMatchObject({ ok: true, sections: 1, durationSeconds: expect.any(Number) });
+  expect((await call("generate_narration")).message).toBe("Nothing needed narrating.");
+});
+
+test("video models are checked before anything is generated, and a clip reports how it was made", async () => {
+  unlock();
+  putBoard({
+    id: "clip",
+    kind: "generated-video",
+    title: "Clip",
+    detail: "Waves",
+    video: { model: "old", duration: 1 },
+  });
+  const generate = (input: object) => call("generate_media", { asset_ids: ["clip"], ...input });
+  expect((await generate({ model: "best" })).error).toMatch(/^No video model "best". Use one of: .*wan-3.0/);
+  expect((await generate({ model: "wan-3.0", resolution: "9K" })).error).toMatch(/ offers .*1080p\.$/);
+  expect((await generate({})).error).toContain("Unknown video model on clip.");
+  expect(service.requests).toEqual([]);
+  expect(await generate({ model: "wan-3.0", resolution: "480p" })).toMatchObject({
+    ok: true,
+    videoClips: [{ id: "clip", model: "wan-3.0", resolution: "480p" }],
+  });
+});
+
+test("a concept is shown to the model, and attached only when asked", async () => {
+  const concept = await call("generate_concept_image", {
+    title: "Dawn",
+    label: " Warm ",
+    concept: "A sunrise",
+  });
+  expect(concept).toMatchObject({ label: "Warm", aspect: "16:9", duration: "1 minute", attached: false });
+  expect(await set.tools.generate_concept_image.toModelOutput!({ output: concept })).toMatchObject({
+    type: "content",
+  });
+  expect(workspace.listReferences("demo")).toEqual([]);
+  const { attached } = await call("attach_concept_image", { path: concept.path });
+  expect(workspace.listReferences("demo")).toMatchObject([{ path: attached }]);
+  expect([45, 90, 120, 0].map(conceptDuration)).toEqual([
+    "45 seconds",
+    "1 minute 30 seconds",
+    "2 minutes",
+    null,
+  ]);
+});
+
+test("media is probed, edited and analysed, and a pruned picture is left out", async () => {
+  const path = "assets/tone.wav";
+  await runFfmpeg({ args: ["-f", "lavfi", "-i", "sine=d=1", path], cwd: workspace.root });
+  expect(await call("probe_media", { path: `/${path}` })).toMatchObject({
+    path,
+    duration: 1,
+    hasAudio: true,
+  });
+  expect(await call("probe_media", { path: "../a" })).toEqual({
+    error: "Path is outside the workspace: ../a",
+  });
+
+  const trimmed = await call("edit_media", { edit: { operation: "trim", input: path, end: 0.5 } });
+  const raw = { inputs: [path], args: ["-af", "volume=0.5"], output: "assets/quiet.wav" };
+  expect([trimmed.info.duration, (await call("run_ffmpeg", raw)).ok]).toEqual([0.5, true]);
+  expect(await call("run_ffmpeg", raw)).toEqual({ error: expect.stringContaining("exists") });
+  expect([set.changed, workspace.db.listReviews()]).toEqual([[trimmed.path, raw.output], []]);
+
+  const output = await call("analyze_media", { path, checks: ["waveform"] });
+  const shown = async () =>
+    ((await set.tools.analyze_media.toModelOutput!({ output })) as any).value.slice(1);
+  expect(await shown()).toMatchObject([
+    { text: `Waveform of ${path}, left to right over 1s.` },
+    { type: "image-data" },
+  ]);
+  fs.rmSync(metaPath(workspace.root, "cache"), { recursive: true });
+  expect(await shown()).toEqual([]);
+});

@@ -1,0 +1,100 @@
+import fs from "node:fs";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { reply, silence, toolCall } from "../local-service/index.ts";
+import { probeMedia } from "../src/main/background/video-io/index.ts";
+import type { ChatMessage } from "../src/shared/assistant/chat.ts";
+import { STAGE_IDS } from "../src/shared/workspace/workflow.ts";
+import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
+
+const FORMAT = { id: "small", aspectRatio: "16:9", width: 480, height: 270 };
+
+/** Sends a message of the conversation "chat", and returns the stored reply when its turn has ended. */
+const say = (page: Page, text: string) =>
+  page.evaluate(async (text): Promise<ChatMessage> => {
+    const { chat } = window.api;
+    const streamId = crypto.randomUUID();
+    const messages = await chat.loadMessages("chat");
+    messages.push({ id: streamId, role: "user", parts: [{ type: "text", text }] });
+    const ended = new Promise((resolve) => chat.onEnd(streamId, resolve));
+    const focus = { video: "tides", view: "brief", studio: null, component: null };
+    await chat.start({ streamId, conversationId: "chat", messages, tier: "fast", ...focus });
+    await ended;
+    return (await chat.loadMessages("chat")).at(-1)!;
+  }, text);
+
+const textOf = ({ parts }: ChatMessage) => parts.map((part) => part.text ?? "").join("");
+
+test("the local service's routine takes an empty workspace to a film", async () => {
+  await using app = await startOstrel({ pages: PLAIN_PAGE });
+  await app.signIn();
+  const page = await app.window();
+  const folder = app.folder("Films");
+  await page.evaluate(
+    async ([root, format]) => {
+      await window.api.workspace.open(root);
+      await window.api.videos.create({ title: "Tides", description: "The moon pulls.", formats: [format] });
+      await window.api.videos.updateSettings("tides", { fps: 10 });
+    },
+    [folder, FORMAT] as const,
+  );
+
+  for (const stage of STAGE_IDS) {
+    if (stage === "media") {
+      app.service.script(
+        "POST /api/v1/elevenlabs/v1/text-to-speech/*",
+        () => new Response(null, { status: 500 }),
+      );
+      expect(textOf(await say(page, "Go on"))).toContain(
+        "I couldn't go on: `generate_narration` was refused.",
+      );
+    }
+    const answer = await say(page, "Seas rise twice a day");
+    expect(textOf(answer)).toMatch(/^I'm the local service's stand-in, and no AI.*approve it/s);
+    expect(answer.parts.findLast(({ toolCallId }) => toolCallId)!.output).toMatchObject({
+      stage,
+      ready: true,
+    });
+    await page.evaluate((id) => window.api.workflow.approve("tides", id), stage);
+  }
+  expect(await page.evaluate(() => window.api.plans.dismiss("chat"))).toMatchObject({ status: "completed" });
+  expect(await page.evaluate(() => window.heard)).toContainEqual([
+    "onChanged",
+    { paths: ["videos/tides/video.json"], source: "assistant" },
+  ]);
+
+  const film = path.join(app.home, "Tides.mp4");
+  app.answerDialogs(film);
+  await page.evaluate(() => window.api.render.start("tides", "small"));
+  await expect.poll(() => fs.existsSync(film), { timeout: 240_000 }).toBe(true);
+  const [video] = await page.evaluate(() => window.api.videos.list());
+  expect(await probeMedia(film)).toMatchObject({
+    hasAudio: true,
+    duration: expect.closeTo(video!.durationInFrames / 10, 0),
+  });
+
+  // Another program's edit joins the assistant's changes, and all of them can be undone.
+  fs.writeFileSync(path.join(folder, "components/Theirs.tsx"), "");
+  const origins = () =>
+    page.evaluate(async () => (await window.api.reviews.list()).map(({ origin }) => origin));
+  await expect.poll(origins).toEqual([...Array(6).fill("assistant"), "outside"]);
+  await page.evaluate(() => window.api.reviews.undo());
+  expect(await page.evaluate(() => window.api.videos.list())).toMatchObject([{ clipCount: 0 }]);
+  expect(fs.readdirSync(path.join(folder, "components"))).toEqual(["LowerThird.tsx", "TitleCard.tsx"]);
+
+  // A turn that is under way when the workspace closes keeps what it has said.
+  const isWaiting = Promise.withResolvers<void>();
+  app.service.scriptTurn(
+    reply("So far.", toolCall("read_plan")),
+    (request) => (isWaiting.resolve(), silence(request)),
+  );
+  void say(page, "More").catch(() => undefined);
+  await isWaiting.promise;
+  const messages = await page.evaluate(async (root) => {
+    await window.api.workspace.close();
+    await window.api.workspace.open(root);
+    return window.api.chat.loadMessages("chat");
+  }, folder);
+  expect(textOf(messages.at(-1)!)).toBe("So far.");
+});
