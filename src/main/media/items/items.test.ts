@@ -139,9 +139,12 @@ test("a clip's inputs travel inline or hosted, and uploads are deleted after a f
       statusCode: 400,
       param: null,
     });
+  const breaksOff = () =>
+    new Response('data: {"type":"res', { headers: { "content-length": "999", connection: "close" } });
   const cases: [string, ScriptedAnswer, string][] = [
     [FILM, refused, "Video generation was refused."],
     [FILM, filmed(""), "The video model returned an empty clip. Try again."],
+    [FILM, breaksOff, "Ostrel sent an answer that couldn't be read. Try again."],
     ["PUT /storage/*", cut, "move didn't upload. Check your connection and try again."],
     [
       UPLOAD,

@@ -1,9 +1,11 @@
-import type { LocalService } from "../../../../local-service/index.ts";
 import { appState } from "../../workspace/index.ts";
 import { openService, verifyCode } from "../index.ts";
 
 /** Signs this process in at the local service that `OSTREL_SERVICE_URL` names, with `folder` for the user's data. */
-export async function signIn(service: LocalService, folder: string): Promise<void> {
+export async function signIn(
+  service: { accounts: { sendCode(email: string): string } },
+  folder: string,
+): Promise<void> {
   appState.open(folder, () => {});
   const ignore = () => () => {};
   await openService({
