@@ -24,7 +24,10 @@ export async function drawPicture(prompt: string, { width, height }: Size): Prom
   // As large as lets all of the prompt fit, roughly.
   const fontSize = Math.min(margin, Math.sqrt((area.width * area.height) / (1.25 * prompt.length)));
   const leading = fontSize * 1.35;
-  const lines = wrap(prompt, Math.floor(area.width / (fontSize * 0.6))).slice(0, area.height / leading);
+  const lines = wrap(prompt.replace(/\s+/g, " "), Math.floor(area.width / (fontSize * 0.6))).slice(
+    0,
+    area.height / leading,
+  );
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" font-family="sans-serif" fill="white">
     <linearGradient id="ground" x2="1" y2="1">
       <stop stop-color="hsl(${hue},55%,38%)"/><stop offset="1" stop-color="hsl(${(hue + 50) % 360},60%,18%)"/>

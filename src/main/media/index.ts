@@ -1,11 +1,11 @@
 /** Generated pictures, clips and sounds, and the editing and analysis of media files. */
+export type { AnalysisRequest, MediaAnalysis } from "./edits/analyze.ts";
+export { mediaHooks } from "./edits/jobs.ts";
+export { failure, OperationError } from "./edits/operation-error.ts";
+export type { RawRequest } from "./edits/raw/run-raw.ts";
+export type { OperationRequest, OperationResult } from "./edits/run-operation.ts";
+export type { FrameBatch } from "./images/frames.ts";
 export { modelImage, type ModelImage } from "./images/model-image.ts";
-export {
-  generateStoryboardFrame,
-  generateStoryboardFrames,
-  removeReplacedFrames,
-  type FrameBatch,
-} from "./images/frames.ts";
 export {
   BACKGROUND_TIER_MODELS,
   IMAGE_TIER_MODELS,
@@ -14,8 +14,8 @@ export {
   type ImageRequest,
   type RenderedImage,
 } from "./images/render-image.ts";
-export { generateConceptImage } from "./images/stills.ts";
-export { generateMedia, generateMediaBatch, type MediaBatch } from "./items/generate.ts";
+export { removeReplacedFrames } from "./images/replaced-frames.ts";
+export type { MediaBatch } from "./items/generate.ts";
 export {
   addMediaFiles,
   addMediaItems,
@@ -25,9 +25,30 @@ export {
   syncBriefMedia,
 } from "./items/media-plan.ts";
 
+export const generateStoryboardFrame = onFirstUse(
+  async () => (await import("./images/frames.ts")).generateStoryboardFrame,
+);
+export const generateStoryboardFrames = onFirstUse(
+  async () => (await import("./images/frames.ts")).generateStoryboardFrames,
+);
+export const generateConceptImage = onFirstUse(
+  async () => (await import("./images/stills.ts")).generateConceptImage,
+);
+export const generateMedia = onFirstUse(async () => (await import("./items/generate.ts")).generateMedia);
+export const generateMediaBatch = onFirstUse(
+  async () => (await import("./items/generate.ts")).generateMediaBatch,
+);
+
 // The validators of these three requests are in `shared/media/edit-requests.ts`.
-export { analyzeMedia, type AnalysisRequest, type MediaAnalysis } from "./edits/analyze.ts";
-export { runRawFfmpeg, type RawRequest } from "./edits/raw/run-raw.ts";
-export { runMediaOperation, type OperationRequest, type OperationResult } from "./edits/run-operation.ts";
-export { mediaHooks } from "./edits/jobs.ts";
-export { failure, OperationError } from "./edits/operation-error.ts";
+export const runMediaOperation = onFirstUse(
+  async () => (await import("./edits/run-operation.ts")).runMediaOperation,
+);
+export const analyzeMedia = onFirstUse(async () => (await import("./edits/analyze.ts")).analyzeMedia);
+export const runRawFfmpeg = onFirstUse(async () => (await import("./edits/raw/run-raw.ts")).runRawFfmpeg);
+
+/** A module's function that loads the module when it is first called, so that the app's start doesn't wait for it. */
+function onFirstUse<Request, Result>(
+  load: () => Promise<(request: Request) => Promise<Result>>,
+): (request: Request) => Promise<Result> {
+  return async (request) => (await load())(request);
+}

@@ -1,14 +1,15 @@
 import { errorText } from "../../../shared/base/errors.ts";
-import type { Scene, Storyboard } from "../../../shared/workspace/storyboard.ts";
+import type { Scene } from "../../../shared/workspace/storyboard.ts";
 import { gatewayProvider } from "../../service/index.ts";
-import { MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
+import type { Workspace } from "../../workspace/index.ts";
 import { primaryFormat } from "../art-direction.ts";
 import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
+import { sceneOn } from "../places.ts";
 import { buildFramePrompt, withLegend, type Role } from "./frame-prompt.ts";
 import { readFrame, styleReferences } from "./references.ts";
 import { renderImage } from "./render-image.ts";
+import { FRAMES_FOLDER, noteReplacement } from "./replaced-frames.ts";
 
-const FRAMES_FOLDER = `${MEDIA_FOLDERS.image}/storyboards`;
 const MOST_ATTACHED = 4;
 const PROMPT_MODEL = "google/gemini-3.5-flash";
 
@@ -28,26 +29,13 @@ interface Frame {
   imagePrompt: string;
 }
 
-/** New frame → the frame that it replaces, until the page saves a storyboard with the new one. */
-const replacements = new WeakMap<Workspace, Map<string, string | undefined>>();
-
 /** Draws one scene's frame for a page, which records it in the storyboard itself. */
 export async function generateStoryboardFrame(request: FrameRequest): Promise<Frame> {
   const { workspace, slug, sceneId } = request;
   const previous = sceneOn(workspace.getStoryboard(slug), sceneId).image;
   const frame = await drawFrame(request);
-  replacements.set(workspace, (replacements.get(workspace) ?? new Map()).set(frame.image, previous));
+  noteReplacement(workspace, previous, frame.image);
   return frame;
-}
-
-/** Called after a page has saved a storyboard: deletes the frames that its new ones have replaced. */
-export function removeReplacedFrames(workspace: Workspace, saved: Storyboard): void {
-  const waiting = replacements.get(workspace);
-  if (!waiting?.size) return;
-  for (const { image = "" } of saved.scenes) {
-    removeReplaced(workspace, waiting.get(image), [FRAMES_FOLDER]);
-    waiting.delete(image);
-  }
 }
 
 export interface FrameBatch {
@@ -99,12 +87,6 @@ export async function generateStoryboardFrames({
     }
   }
   return batch;
-}
-
-export function sceneOn(board: Storyboard, sceneId: string): Scene {
-  const scene = board.scenes.find(({ id }) => id === sceneId);
-  if (!scene) throw new Error("That scene is not on the storyboard.");
-  return scene;
 }
 
 async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameRequest): Promise<Frame> {

@@ -18,7 +18,8 @@ import { makeVideo } from "../clips/make-video.ts";
 import { orderByDependencies, videoSources } from "../clips/order.ts";
 import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
 import { makeImage } from "../images/stills.ts";
-import { itemOn, type InVideo } from "./media-plan.ts";
+import { itemOn } from "../places.ts";
+import type { InVideo } from "./media-plan.ts";
 import { mediaPrompt } from "./prompt.ts";
 
 const FALLBACK_CLIP_SECONDS = 6;

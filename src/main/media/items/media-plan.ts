@@ -10,11 +10,10 @@ import {
   patchMedia,
   type MediaItem,
   type MediaItemKind,
-  type MediaPlace,
   type Storyboard,
 } from "../../../shared/workspace/storyboard.ts";
 import type { Workspace } from "../../workspace/index.ts";
-import { sceneOn } from "../images/frames.ts";
+import { itemOn, sceneOn } from "../places.ts";
 
 export interface InVideo {
   workspace: Workspace;
@@ -135,12 +134,6 @@ export function setVideoSettings({
     if ("model" in settings) delete asset.tier;
   }
   return save(video, board);
-}
-
-export function itemOn(board: Storyboard, assetId: string): MediaPlace {
-  const place = findMedia(board, assetId);
-  if (!place) throw new Error("That media item is not on the storyboard.");
-  return place;
 }
 
 function save({ workspace, slug }: InVideo, board: Storyboard): Storyboard {

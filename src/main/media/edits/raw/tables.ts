@@ -83,7 +83,7 @@ export const ENCODER_PARAMETERS = /^-(x264opts|.+[-_]params)$/;
 
 /** Parameters of x264, x265 and the AV1 encoders that name a file, write one of their own, or start a program. */
 export const FILE_PARAMETER =
-  /(?<!pro)file|path|table|stats|csv|dump|recon|clbin|opencl|analysis-(save|load)$|info$|rpu|config|log$|output|abr-ladder|^pass$/;
+  /(?<!pro)file|path|table|stats|csv|dump|recon|clbin|opencl|analysis-(save|load)$|(dhdr10|distribution)-info|rpu|config|log$|output|abr-ladder|^pass$/;
 
 /** Parameters that name a file unless they have one of the built-in values. */
 export const MATRIX_PARAMETER = /^(cqm|scaling-list|(aom-)?film-grain)$/;
