@@ -89,34 +89,37 @@ export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProp
           </LinkProvider>
         </ToolDecisionsProvider>
       </FollowingArea>
-      <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3 pt-1 pb-3">
-        <ReviewBar />
-        {editing !== null && (
-          <Banner
-            tone="accent"
-            icon={<Pencil />}
-            actions={
-              <Button size="sm" variant="ghost" onClick={draft.cancelEdit}>
-                Cancel
-              </Button>
-            }
-          >
-            <span className="font-medium">Editing your message.</span> Sending replaces it and the replies
-            after it.
-          </Banner>
-        )}
-        {status === "ready" && waitsFor === null && !isEmpty && (
-          <NextSteps
-            key={replyId}
-            conversationId={conversation.id}
-            lastAssistantId={replyId}
-            justFinished={justFinished}
-            video={activeVideo?.slug ?? null}
-            view={tab}
-            onPick={pick}
-          />
-        )}
-        <Composer conversation={conversation} draft={draft} onSent={showEnd} onOpenMenu={onOpenMenu} />
+      {/* Reversed, so that a low window scrolls from the composer upwards. */}
+      <div className="flex min-h-0 flex-col-reverse overflow-y-auto">
+        <div className="flex flex-col gap-2 px-3 pt-1 pb-3">
+          <ReviewBar />
+          {editing !== null && (
+            <Banner
+              tone="accent"
+              icon={<Pencil />}
+              actions={
+                <Button size="sm" variant="ghost" onClick={draft.cancelEdit}>
+                  Cancel
+                </Button>
+              }
+            >
+              <span className="font-medium">Editing your message.</span> Sending replaces it and the replies
+              after it.
+            </Banner>
+          )}
+          {status === "ready" && waitsFor === null && !isEmpty && (
+            <NextSteps
+              key={replyId}
+              conversationId={conversation.id}
+              lastAssistantId={replyId}
+              justFinished={justFinished}
+              video={activeVideo?.slug ?? null}
+              view={tab}
+              onPick={pick}
+            />
+          )}
+          <Composer conversation={conversation} draft={draft} onSent={showEnd} onOpenMenu={onOpenMenu} />
+        </div>
       </div>
       {mentions.dragging && (
         <DropOverlay icon={<AtSign />} title="Drop to mention">
@@ -133,7 +136,7 @@ export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProp
 }
 
 const DropOverlay = ({ icon, title, children }: { icon: ReactNode; title: string; children: string }) => (
-  <div className="pointer-events-none absolute inset-0 z-30 bg-panel/90 p-3">
+  <div className="pointer-events-none absolute inset-0 z-30 bg-panel/90 p-3 backdrop-blur-sm">
     <div className="flex h-full flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent-line bg-accent-soft p-6 text-center">
       <span className="mb-1 text-accent-ink">{icon}</span>
       <p className="font-display text-md font-semibold">{title}</p>
