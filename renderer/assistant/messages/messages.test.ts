@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ChatMessage } from "../../../src/shared/assistant/chat.ts";
 import { video } from "../../testing/index.ts";
 import { openChat } from "../testing/open-chat.ts";
-import { call, calls, message, text } from "../testing/script.ts";
+import { call, calls, message, says, text } from "../testing/script.ts";
 
 test("the model's Markdown loads nothing and runs nothing; the user's words stay as typed", async () => {
   const typed = "**not bold**\n\n    indented";
@@ -95,4 +95,21 @@ test("finished calls lead to what they made, and damaged parts cost nothing else
   await button("Close").click();
   await panel.getByTitle("Open the brief tab").click();
   await panel.getByPlaceholder("Ask about “other”…").waitFor();
+});
+
+test("a part that throws while it is drawn costs that part alone", async () => {
+  const { page, panel, send, nextTurn } = await openChat([], {
+    answers: { "chat:toolDecisions": () => ({ concept: { status: "unheard of" as never, at: "" } }) },
+  });
+  page.removeAllListeners("pageerror");
+  await send("Go");
+  const output = { video: "trip", path: "a.png", concept: "Mist." };
+  const turn = await nextTurn();
+  await turn.end(
+    ...calls("generate_concept_image", {}, "concept"),
+    { type: "tool-output-available", toolCallId: "concept", output },
+    ...says("The end"),
+  );
+  await panel.getByText("This part can't be shown.").waitFor();
+  await panel.getByText("The end").waitFor();
 });
