@@ -10,7 +10,7 @@ import {
   type VideoManifest,
 } from "../../../src/shared/schema/browser.ts";
 import type { StudioChanges, StudioSaveResult } from "../../../src/shared/studio-protocol.ts";
-import type { Clock } from "./clock.ts";
+import type { Clock } from "../../clock.ts";
 import { StudioEditor } from "./studio-editor.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-editor-"));

@@ -20,7 +20,7 @@ import {
 } from "../../../src/shared/timeline/index.ts";
 import { ipcErrorMessage } from "../../api.ts";
 import { Store } from "../../store.ts";
-import { SYSTEM_CLOCK, type Clock } from "./clock.ts";
+import { SYSTEM_CLOCK, type Clock } from "../../clock.ts";
 import {
   commitHistory,
   redoHistory,

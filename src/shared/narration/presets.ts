@@ -27,7 +27,7 @@ export interface CleanupPresetState {
 /** The preset for new narrations while the user has chosen no other. */
 export const NATURAL_PRESET_ID = "natural";
 export const MAX_PRESETS = 50;
-const MAX_NAME_LENGTH = 60;
+export const MAX_NAME_LENGTH = 60;
 
 const builtIn = (
   id: string,

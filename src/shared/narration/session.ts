@@ -72,6 +72,8 @@ export interface NarrationStep {
   state: "not-recorded" | "recorded" | "needs-review" | "done";
   audio?: string;
   video?: string;
+  /** Of the take that was committed into the script; absent when the audio came from elsewhere. */
+  takeId?: string;
   mastered: boolean;
   session?: NarrationEntry;
 }

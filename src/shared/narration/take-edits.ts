@@ -30,8 +30,8 @@ export interface TimeRange {
 export const EMPTY_EDITS: Readonly<TakeEdits> = { removed: [], pauses: {}, trimEnds: true };
 
 /** Seconds of silence that automatic trimming leaves before the first and after the last kept word. */
-const LEAD_SECONDS = 0.25;
-const TAIL_SECONDS = 0.4;
+export const LEAD_SECONDS = 0.25;
+export const TAIL_SECONDS = 0.4;
 /** Seconds; a shorter piece between two cuts would only click. */
 const MIN_SEGMENT = 0.02;
 /** Camera video of a take is cut at its frames. */
@@ -78,7 +78,8 @@ export function keptGap({
   a: number;
 }): { b: number; before: number; after: number } | null {
   if (removed.has(a)) return null;
-  const b = words.findIndex((_, index) => index > a && !removed.has(index));
+  let b = a + 1;
+  while (removed.has(b)) b++;
   const [from, to, afterFrom, beforeTo] = [words[a], words[b], words[a + 1], words[b - 1]];
   if (!from || !to || !afterFrom || !beforeTo) return null;
   return {

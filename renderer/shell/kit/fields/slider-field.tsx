@@ -15,12 +15,25 @@ export interface SliderProps {
   label: string;
   /** The value as assistive technology says it. */
   valueText?: string;
+  /** Called when a drag is released, and after each key. */
+  onCommit?: (value: number) => void;
 }
 
-export const Slider = ({ value, onChange, min, max, step, disabled, label, valueText }: SliderProps) => (
+export const Slider = ({
+  value,
+  onChange,
+  onCommit,
+  min,
+  max,
+  step,
+  disabled,
+  label,
+  valueText,
+}: SliderProps) => (
   <Control.Root
     value={[value]}
     onValueChange={([now]) => now !== undefined && onChange(now)}
+    onValueCommit={([now]) => now !== undefined && onCommit?.(now)}
     min={min}
     max={max}
     step={step}
@@ -39,7 +52,7 @@ export const Slider = ({ value, onChange, min, max, step, disabled, label, value
   </Control.Root>
 );
 
-export interface SliderFieldProps extends Omit<SliderProps, "valueText"> {
+export interface SliderFieldProps extends Omit<SliderProps, "valueText" | "onCommit"> {
   unit?: string;
   /** Shows the value as this text; otherwise a number field stands after the slider. */
   format?: (value: number) => string;

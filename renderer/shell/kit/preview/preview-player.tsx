@@ -142,14 +142,17 @@ export interface PlayButtonProps {
   playing: boolean;
   onClick: () => void;
   disabled?: boolean;
+  size?: "md" | "lg";
+  /** The accessible name while it doesn't play. */
+  label?: string;
 }
 
 /** The round button of every player. */
-export const PlayButton = ({ playing, ...button }: PlayButtonProps) => (
+export const PlayButton = ({ playing, label = "Play", ...button }: PlayButtonProps) => (
   <IconButton
     {...button}
     variant="solid"
-    label={playing ? "Pause" : "Play"}
+    label={playing ? "Pause" : label}
     tooltip=""
     icon={playing ? <Pause className="fill-current" /> : <Play className="translate-x-px fill-current" />}
     className="rounded-full!"

@@ -87,6 +87,7 @@ function recordingOf(
     state: isDone ? "done" : stateOf(entry),
     audio,
     video: take?.video,
+    takeId: take?.id,
     mastered: isDone && (!take || Boolean(take.masteredAt)),
     session: entry,
   } satisfies Partial<NarrationStep>;
