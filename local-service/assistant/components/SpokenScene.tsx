@@ -1,4 +1,4 @@
-import { AbsoluteFill, interpolate, spring, useCurrentFrame, useVideoConfig } from "ostrel";
+import { AbsoluteFill, Easing, interpolate, useCurrentFrame, useVideoConfig } from "ostrel";
 import { Img, staticFile } from "ostrel/media";
 
 export type SpokenSceneProps = {
@@ -22,12 +22,12 @@ export default function SpokenScene({
   const frame = useCurrentFrame();
   const { fps, width, height } = useVideoConfig();
   const isPortrait = height > width;
-  const rise = spring({ frame, fps, config: { damping: 18, stiffness: 120 } });
   const over = (from: number, to: number, range: [number, number]) =>
     interpolate(frame, [from * fps, to * fps], range, {
       extrapolateLeft: "clamp",
       extrapolateRight: "clamp",
     });
+  const rise = Easing.out(Easing.cubic)(over(0, 0.5, [0, 1]));
 
   return (
     <AbsoluteFill

@@ -120,7 +120,7 @@ async function memory(service: LocalService, workspace: DemoWorkspace): Promise<
       await runTurn(workspace, [ask()]);
     }
     service.requests.length = 0;
-    for (let round = 0; round < 3; round++) await wait(50).then(collect);
+    for (let round = 0; round < 3; round++) await wait(50).then(() => collect());
     const { heapUsed, external } = process.memoryUsage();
     return `${((heapUsed + external) / 2 ** 20).toFixed(1)} MB`;
   }

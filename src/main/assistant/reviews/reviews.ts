@@ -26,18 +26,18 @@ export function recordBaseline(workspace: Workspace, path: string, conversationI
   if (baseline !== NOT_TEXT) workspace.db.ensureReviewBaseline({ path, baseline, conversationId });
 }
 
-/** The files that running tools are going to write. */
-const holds = new Set<{ workspace: Workspace; path: string; conversationId: string }>();
+/** The files that running tools are going to write. By folder: a tool may outlast the closing of its workspace. */
+const holds = new Set<{ root: string; path: string; conversationId: string }>();
 
 /** Keeps a file's review open although nothing has changed yet: generating takes minutes before it writes. */
 export function holdReview(workspace: Workspace, path: string, conversationId: string): Disposable {
-  const hold = { workspace, path, conversationId };
+  const hold = { root: workspace.root, path, conversationId };
   holds.add(hold);
   return { [Symbol.dispose]: () => void holds.delete(hold) };
 }
 
 const holdOn = (workspace: Workspace, path: string) =>
-  holds.values().find((hold) => hold.workspace === workspace && hold.path === path);
+  holds.values().find((hold) => hold.root === workspace.root && hold.path === path);
 
 /** What a running tool writes afterwards is reviewed against the file as it is now. */
 function closeReview(workspace: Workspace, path: string): void {

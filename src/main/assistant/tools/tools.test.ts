@@ -91,6 +91,17 @@ test.each([".git/hooks/pre-commit", "assets/.GIT/config", "link/config", ".ostre
   },
 );
 
+test("another letter case opens no locked file on a disk that ignores case", async () => {
+  const { existsSync } = fs;
+  using _ignoresCase = vi
+    .spyOn(fs, "existsSync")
+    .mockImplementation((file) =>
+      existsSync(String(file).replace(/VIDEOS|SCRIPT/g, (name) => name.toLowerCase())),
+    );
+  const { error } = await call("write_file", { path: "VIDEOS/demo/SCRIPT.json", content: "{}" });
+  expect(error).toContain('Script for "demo" is locked');
+});
+
 test("a file takes one write a step, and a failed write leaves no claim", async () => {
   const step = await Promise.all(
     ["a.md", "./a.md", "b.md"].map((path) => set.start("write_file", { path, content: path })),
