@@ -4,9 +4,11 @@ import { Dialog } from "./dialog.tsx";
 
 export interface Confirmation {
   title: string;
-  description: string;
+  description?: string;
   /** The label of the button that goes ahead. */
   confirm: string;
+  /** Nothing is lost for good, so the button doesn't warn. */
+  reversible?: boolean;
   /** Reports its own failure: the dialog closes either way. */
   run: () => unknown;
 }
@@ -44,7 +46,12 @@ export function ConfirmDialog({
           <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
-          <Button variant="danger" disabled={busy} busy={busy} onClick={confirm}>
+          <Button
+            variant={confirmation?.reversible ? "solid" : "danger"}
+            disabled={busy}
+            busy={busy}
+            onClick={confirm}
+          >
             {confirmation?.confirm}
           </Button>
         </>

@@ -18,6 +18,8 @@ export interface DialogProps {
   width?: number;
   /** In pixels, for a dialog whose content changes; without it the content decides. */
   height?: number;
+  /** How much of the window's width and height always stays free, in pixels. */
+  margin?: { x: number; y: number };
   /** Can't be closed for the moment. */
   busy?: boolean;
   /** Has no way out but its own buttons. */
@@ -34,7 +36,7 @@ export interface DialogProps {
 export function Dialog(props: DialogProps) {
   const { open, onClose } = props;
   const { title, hideTitle, description, footer, flush, children, ...looks } = useWhileOpen(props);
-  const { width = 480, height, busy, required, focus = "first" } = looks;
+  const { width = 480, height, margin = { x: 32, y: 48 }, busy, required, focus = "first" } = looks;
   const stay = (event: Event) => {
     const { target } = event;
     const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
@@ -64,8 +66,8 @@ export function Dialog(props: DialogProps) {
           onOpenAutoFocus={giveFocus}
           onCloseAutoFocus={returnFocus}
           style={{
-            width: `min(${width}px, 100vw - 32px)`,
-            height: height && `min(${height}px, 100vh - 48px)`,
+            width: `min(${width}px, 100vw - ${margin.x}px)`,
+            height: height && `min(${height}px, 100vh - ${margin.y}px)`,
           }}
           className="kit-dialog fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-48px)] flex-col overflow-hidden rounded-xl bg-raised text-ink shadow-dialog outline-none"
         >

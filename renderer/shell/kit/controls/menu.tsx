@@ -22,10 +22,20 @@ export interface MenuProps {
   width?: number;
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** Called when it has faded away and let go of the keyboard: the moment to put the focus elsewhere. */
+  onClosed?: () => void;
   children: ReactNode;
 }
 
-export function Menu({ trigger, align = "start", side = "bottom", width, children, ...state }: MenuProps) {
+export function Menu({
+  trigger,
+  align = "start",
+  side = "bottom",
+  width,
+  onClosed,
+  children,
+  ...state
+}: MenuProps) {
   return (
     <DropdownMenu.Root {...state}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
@@ -33,7 +43,10 @@ export function Menu({ trigger, align = "start", side = "bottom", width, childre
         <DropdownMenu.Content
           {...OWN_EVENTS}
           {...ABOVE_SCREEN}
-          onCloseAutoFocus={leaveFocusAlone}
+          onCloseAutoFocus={(event) => {
+            onClosed?.();
+            leaveFocusAlone(event);
+          }}
           align={align}
           side={side}
           sideOffset={4}

@@ -51,6 +51,8 @@ const notify =
 export const toast = Object.assign(notify(control), {
   success: notify(control.success),
   error: notify(control.error, { duration: ERROR_MS }),
+  /** Stays until another notice takes its place. */
+  loading: notify(control.loading),
   dismiss(notice: number | string): void {
     const id = standing.get(String(notice));
     standing.delete(String(notice));

@@ -1,20 +1,11 @@
-import { WandSparkles } from "lucide-react";
-import "./generating.css";
+import { GeneratingNotice } from "../../../shell/kit/index.ts";
 
 /** While the assistant puts the first scenes together. */
 export const VideoGeneratingState = () => (
   <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4">
-    <div role="status" className="flex items-start gap-3 rounded-lg bg-accent-soft px-4 py-3">
-      <WandSparkles size={18} className="mt-0.5 shrink-0 animate-pulse text-accent-ink" />
-      <div>
-        <p className="generating-words text-base font-medium">
-          Setting up scenes from the brief and the storyboard…
-        </p>
-        <p className="text-sm text-muted">
-          Follow along in the assistant. The timeline opens when the first scene is in place.
-        </p>
-      </div>
-    </div>
+    <GeneratingNotice title="Setting up scenes from the brief and the storyboard…">
+      Follow along in the assistant. The timeline opens when the first scene is in place.
+    </GeneratingNotice>
     <div aria-hidden className="flex min-h-0 flex-1 animate-pulse flex-col gap-3">
       <div className="min-h-45 flex-1 rounded-lg border border-dashed border-line-strong bg-sunken" />
       <div className="flex h-24 shrink-0 items-center gap-1.5 rounded-lg border border-dashed border-line-strong p-3">
