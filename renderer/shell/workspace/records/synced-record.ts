@@ -118,13 +118,20 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     }
   }
 
+  /** Saves at once, and returns whether work can go on: not when that failed or the workspace has gone. */
+  saved(): Promise<boolean> {
+    return this.flush().then(
+      () => !this.#isAbandoned,
+      () => false,
+    );
+  }
+
   /**
    * Sends a request that reads or changes the file: what waits is saved before, and the file is read again after.
    * Returns undefined when the save failed or the workspace has gone. Rejects only with the request's own error.
    */
   async request<Result>(send: () => Promise<Result>): Promise<{ result: Result } | undefined> {
-    await this.flush().catch(() => {});
-    if (this.state.saveError || this.#isAbandoned) return undefined;
+    if (!(await this.saved())) return undefined;
     try {
       const result = await send().finally(() => this.refresh());
       return this.#isAbandoned ? undefined : { result };
@@ -214,7 +221,9 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     const text = this.#textOf(found);
     const { readError, ...state } = this.state;
     if (text === this.#known) {
-      if (readError) this.set(state);
+      if (!readError) return;
+      this.set(state);
+      if (this.isWaiting) this.#schedule(); // no save got through meanwhile
       return;
     }
     this.#known = text;
