@@ -11,6 +11,7 @@ import {
   useWheel,
   useWidth,
 } from "../../kit/index.ts";
+import { BriefTab, ScriptTab, StoryboardTab } from "../../../planning/index.ts";
 import { AssetsTab, ComponentsTab, StudioView } from "../../../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
@@ -115,6 +116,9 @@ function Body() {
   }
   if (!activeVideo) return null;
   if (tab === "settings") return <VideoSettingsTab key={activeVideo.slug} video={activeVideo} />;
+  if (tab === "brief") return <BriefTab key={activeVideo.slug} video={activeVideo} />;
+  if (tab === "script") return <ScriptTab key={activeVideo.slug} video={activeVideo} />;
+  if (tab === "storyboard") return <StoryboardTab key={activeVideo.slug} video={activeVideo} />;
   if (tab === "video") return <StudioView video={activeVideo} />;
   return <UnreadyTab key={`${tab}:${activeVideo.slug}`} tab={tab} />;
 }

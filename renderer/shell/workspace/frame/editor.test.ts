@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { FORMAT_PRESETS, toFormat } from "../../../../src/shared/formats.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
 import { STAGE_IDS, type StageId } from "../../../../src/shared/workspace/workflow.ts";
+import { planningAnswers } from "../../../planning/testing/documents.ts";
 import {
   openPage,
   video,
@@ -13,7 +14,7 @@ import {
 } from "../../../testing/index.ts";
 
 const openEditor = async (answers: Answers = {}) => {
-  const page = await openPage({ answers: workspaceAnswers(answers) });
+  const page = await openPage({ answers: { ...planningAnswers("brief", {}).answers, ...answers } });
   await page.getByRole("tab", { name: "Assets" }).waitFor();
   return page;
 };

@@ -1,0 +1,77 @@
+import { EditorContent, useEditor } from "@tiptap/react";
+import { ImagePlus, Paperclip } from "lucide-react";
+import { memo, useEffect, useRef, type ClipboardEvent } from "react";
+import type { Brief } from "../../../src/shared/workspace/brief.ts";
+import { useFileDrop } from "../../assistant/index.ts";
+import { ViewToolbar } from "../../shell/kit/index.ts";
+import { StageBar, type SyncedRecord } from "../../shell/workspace/index.ts";
+import { ReadError } from "../read-error.tsx";
+import { addFiles } from "./add-files.ts";
+import { BriefReview } from "./brief-review.tsx";
+import { briefExtensions } from "./editor/extensions.ts";
+import { followRecord } from "./editor/follow-record.ts";
+import { FormatButtons, FormatMenu } from "./editor/format-controls.tsx";
+import { ReferencesGrid, useReferences } from "./references.tsx";
+import "./editor/brief.css";
+
+const EDITOR_OPTIONS = {
+  extensions: briefExtensions,
+  editorProps: {
+    attributes: { class: "brief-text", role: "textbox", "aria-label": "Brief", "aria-multiline": "true" },
+  },
+};
+
+/** The editor talks to the record by itself, so a keystroke draws nothing here. */
+export const BriefView = memo(function BriefView({
+  slug,
+  record,
+}: {
+  slug: string;
+  record: SyncedRecord<Brief>;
+}) {
+  const editor = useEditor(EDITOR_OPTIONS);
+  const scroller = useRef<HTMLDivElement>(null);
+  useEffect(() => followRecord(editor, record, scroller.current!), [editor, record]);
+
+  const references = useReferences(slug);
+  const onFiles = (files: File[]) => void addFiles({ files, slug, record, onReferences: references.reload });
+  const { dragging, dropProps } = useFileDrop({ onFiles });
+  const onPaste = (event: ClipboardEvent) => {
+    const files = [...event.clipboardData.files];
+    if (files.length === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onFiles(files);
+  };
+
+  return (
+    <div {...dropProps} className="relative flex min-h-0 flex-1 flex-col">
+      <ViewToolbar
+        controls={<FormatButtons editor={editor} />}
+        controlsMenu={<FormatMenu editor={editor} />}
+        actions={[
+          { id: "reference", label: "Add reference", icon: <Paperclip />, onSelect: references.pick },
+        ]}
+        trailing={<StageBar stage="brief" />}
+      />
+      <ReadError stage="brief" record={record} />
+      <BriefReview path={record.file.path} editor={editor} />
+      <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto max-w-190 px-8 pt-10 pb-16">
+          <EditorContent editor={editor} onPasteCapture={onPaste} />
+          <ReferencesGrid references={references} />
+        </div>
+      </div>
+      {dragging && <DropOverlay />}
+    </div>
+  );
+});
+
+const DropOverlay = () => (
+  <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent bg-canvas/92 p-8 text-center text-muted">
+    <ImagePlus size={32} strokeWidth={1.5} className="mb-2 text-accent-ink" />
+    <p className="font-display text-lg font-semibold text-ink">Drop to add to this brief</p>
+    <p>Photos, images, audio, and video are saved as assets and listed in the brief</p>
+    <p>PDFs and notes are added as references</p>
+  </div>
+);

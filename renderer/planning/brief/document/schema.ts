@@ -1,0 +1,89 @@
+/** What a brief's document can hold: its title, its details, then the blocks of its body. */
+import { Extension, Node, type AnyExtension } from "@tiptap/core";
+import { Image } from "@tiptap/extension-image";
+import { StarterKit } from "@tiptap/starter-kit";
+import { DEFAULT_DETAILS } from "../../../../src/shared/workspace/brief.ts";
+import { isWorkspacePath, storedAddress } from "./addresses.ts";
+
+/** Top-level blocks before this one are the title and the details. */
+export const BODY_INDEX = 2;
+
+const BriefDocument = Node.create({ name: "doc", topNode: true, content: "briefTitle briefDetails block+" });
+
+/** Shown as the first-level heading that it is stored as, but no format applies to it. */
+const BriefTitle = Node.create({
+  name: "briefTitle",
+  content: "text*",
+  marks: "",
+  isolating: true,
+  parseHTML: () => [{ tag: "h1[data-brief-title]", priority: 60 }],
+  renderHTML: () => ["h1", { "data-brief-title": "" }, 0],
+});
+
+export const BriefDetailsNode = Node.create({
+  name: "briefDetails",
+  atom: true,
+  selectable: false,
+  addAttributes: () =>
+    Object.fromEntries(Object.entries(DEFAULT_DETAILS).map(([name, value]) => [name, { default: value }])),
+  parseHTML: () => [{ tag: "div[data-brief-details]" }],
+  renderHTML: ({ HTMLAttributes }) => ["div", { ...HTMLAttributes, "data-brief-details": "" }],
+});
+
+/** Markdown that no other node can hold, shown and edited as it is written. */
+const SourceBlock = Node.create({
+  name: "source",
+  group: "block",
+  content: "text*",
+  marks: "",
+  code: true,
+  defining: true,
+  parseHTML: () => [{ tag: "pre[data-source]", preserveWhitespace: "full", priority: 60 }],
+  renderHTML: () => ["pre", { "data-source": "", spellcheck: "false" }, ["code", 0]],
+});
+
+/** Its `src` is what the file says: a workspace path, or an address on the web. */
+export const BriefImage = Image.extend({
+  addAttributes() {
+    const src = {
+      default: null,
+      // The browser would take a path in `src` for an address, and ask for it.
+      renderHTML: ({ src }: Record<string, string>) => ({
+        [isWorkspacePath(src!) ? "data-path" : "src"]: src,
+      }),
+      parseHTML: (image: HTMLElement) => image.dataset.path ?? storedAddress(image.getAttribute("src")!),
+    };
+    return { ...this.parent?.(), src };
+  },
+  parseHTML() {
+    return [{ tag: "img[data-path]" }, ...this.parent!()!];
+  },
+});
+
+/** Whether a list has blank lines between its items. */
+const ListSpacing = Extension.create({
+  name: "listSpacing",
+  addGlobalAttributes: () => [
+    { types: ["bulletList", "orderedList"], attributes: { spread: { default: false, rendered: false } } },
+  ],
+});
+
+const StandardSet = StarterKit.extend({
+  addExtensions() {
+    // As it comes, the code mark excludes all others, and a link couldn't hold code.
+    return this.parent!().map((part) => (part.name === "code" ? part.extend({ excludes: "" }) : part));
+  },
+}).configure({
+  document: false,
+  heading: { levels: [1, 2, 3] },
+  // A typed file name such as "notes.md" would become a link.
+  link: { openOnClick: false, autolink: false },
+  trailingNode: { node: "paragraph" },
+  dropcursor: { color: "var(--accent)", width: 2 },
+});
+
+/** The editor passes in the two nodes with their views. */
+export const schemaExtensions = (
+  details: AnyExtension = BriefDetailsNode,
+  image: AnyExtension = BriefImage,
+) => [BriefDocument, BriefTitle, details, StandardSet, image, SourceBlock, ListSpacing];

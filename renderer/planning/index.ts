@@ -1,0 +1,4 @@
+/** Planning a video: the views of the Brief, Script and Storyboard tabs. */
+export { BriefTab } from "./brief/brief-tab.tsx";
+export { ScriptTab } from "./script/script-tab.tsx";
+export { StoryboardTab } from "./storyboard/storyboard-tab.tsx";

@@ -1,0 +1,63 @@
+/** Sections that are slices of the user's transcribed recording. */
+import { toMilliseconds } from "../../../../src/shared/base/times.ts";
+import type { Script, ScriptRecording, ScriptSection } from "../../../../src/shared/workspace/script.ts";
+
+/** The section without its sound and what was measured from it. */
+export function withoutAudio(section: ScriptSection): ScriptSection {
+  const {
+    audio: _audio,
+    alignment: _alignment,
+    transcript: _transcript,
+    durationSeconds: _seconds,
+    ...rest
+  } = section;
+  return rest;
+}
+
+/** Makes the words editable, and remembers the slice so that the section can return to it. */
+export function detachFromRecording(section: ScriptSection, speakerName?: string): ScriptSection {
+  if (!section.recording) return section;
+  const { text, speakerId, transcript } = section;
+  const { recording, ...rest } = withoutAudio(section);
+  return { ...rest, transcribed: { ...recording!, text, speakerId, speakerName, transcript } };
+}
+
+export function reattachToRecording(section: ScriptSection): ScriptSection {
+  if (!section.transcribed) return section;
+  const { transcribed, take: _take, ...rest } = withoutAudio(section);
+  const { path, start, end, text, speakerId, transcript } = transcribed!;
+  return {
+    ...rest,
+    text,
+    speakerId,
+    transcript,
+    durationSeconds: toMilliseconds(end - start),
+    recording: { path, start, end },
+  };
+}
+
+/** A section's slice is cut from the video with it. The recording's file stays as it is. */
+export function removeSection({ script, sectionId }: { script: Script; sectionId: string }): Script {
+  const section = script.sections.find(({ id }) => id === sectionId);
+  const sections = script.sections.filter((other) => other !== section);
+  const slice = section?.recording ?? section?.transcribed;
+  const { recording } = script;
+  if (!slice || slice.path !== recording?.path) return { ...script, sections };
+  const removed = [...(recording.removed ?? []), { start: slice.start, end: slice.end }];
+  return {
+    ...script,
+    sections,
+    recording: { ...recording, removed: removed.sort((a, b) => a.start - b.start) },
+  };
+}
+
+/** How many seconds of a stretch of the recording are cut. */
+export const removedWithin = ({
+  removed = [],
+  start,
+  end,
+}: Pick<ScriptRecording, "removed"> & { start: number; end: number }) =>
+  removed.reduce(
+    (sum, range) => sum + Math.max(0, Math.min(end, range.end) - Math.max(start, range.start)),
+    0,
+  );

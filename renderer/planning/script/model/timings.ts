@@ -1,0 +1,34 @@
+import { countWords, estimateSpeechSeconds } from "../../../../src/shared/base/times.ts";
+import type { Script, ScriptSection } from "../../../../src/shared/workspace/script.ts";
+import { removedWithin } from "./recording.ts";
+
+/** Where a section lies in the narration, in seconds. */
+export interface SectionTiming {
+  start: number;
+  end: number;
+  /** Its length is reckoned from its words. */
+  estimated: boolean;
+}
+
+export const sectionSeconds = ({ durationSeconds, text }: ScriptSection) =>
+  durationSeconds ?? estimateSpeechSeconds(text);
+
+/** A slice of the recording lies where it was said; any other section follows the one before. */
+export function scriptTimeline({ sections, recording }: Script) {
+  const timings = new Map<string, SectionTiming>();
+  let end = 0;
+  for (const section of sections) {
+    const start = section.recording?.start ?? end;
+    end = section.recording?.end ?? start + sectionSeconds(section);
+    timings.set(section.id, {
+      start,
+      end,
+      estimated: !section.recording && section.durationSeconds === undefined,
+    });
+  }
+  return {
+    timings,
+    seconds: end - removedWithin({ removed: recording?.removed, start: 0, end }),
+    words: sections.reduce((sum, { text }) => sum + countWords(text), 0),
+  };
+}

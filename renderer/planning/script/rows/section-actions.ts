@@ -1,0 +1,105 @@
+import { formatSeconds } from "../../../../src/shared/base/times.ts";
+import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
+import {
+  speakerMode,
+  type Script,
+  type ScriptSection,
+  type Speaker,
+} from "../../../../src/shared/workspace/script.ts";
+import type { Confirmation } from "../../../shell/kit/index.ts";
+import { newId } from "../../work.ts";
+import { addSection, assignSpeaker, chooseSpeaker, returnToRecording, setText } from "../model/edits.ts";
+import { removeSection } from "../model/recording.ts";
+import type { SpeakerChoice } from "../model/speakers.ts";
+import { clip } from "../model/wording.ts";
+import { newSpeaker, type ScriptWork } from "../script-work.ts";
+
+interface Tab {
+  work: ScriptWork;
+  select: (sectionId: string) => void;
+  play: (section: ScriptSection) => void;
+  ask: (confirmation: Confirmation) => void;
+}
+
+export type SectionActions = ReturnType<typeof sectionActions>;
+
+/** What can be done to a section. One object serves all rows for the tab's life, so typing draws only its own row. */
+export function sectionActions({ work, select, play, ask }: Tab) {
+  const { record } = work;
+
+  /** Asks first when another speaker ends the use of the user's own voice. */
+  function guardRecording(section: ScriptSection, toManual: boolean, change: (script: Script) => Script) {
+    const run = () => record.edit(change);
+    if (!section.recording && (!section.take || toManual)) return run();
+    ask({
+      title: "Stop using your recording here?",
+      description: section.recording
+        ? "This section will no longer use the transcribed audio. Its words stay and become editable, and its narration will need to be generated or recorded."
+        : "This section will no longer use the audio you recorded. Its original script text comes back. Your recording is kept, so switching back to the manual speaker offers it again.",
+      confirm: "Stop using the recording",
+      reversible: true,
+      run,
+    });
+  }
+
+  return {
+    select,
+    play,
+    narrate: (sectionId: string) => void work.narrate(sectionId),
+    openNarration: (sectionId: string) => work.openNarration(sectionId),
+    setText: (sectionId: string, text: string) => record.edit((script) => setText(script, sectionId, text)),
+
+    add(afterId?: string) {
+      const id = newId();
+      record.edit((script) => addSection(script, id, afterId));
+      select(id);
+    },
+
+    assign(section: ScriptSection, speaker: Speaker) {
+      guardRecording(section, speakerMode(speaker) === "manual", (script) =>
+        assignSpeaker(script, section.id, speaker),
+      );
+    },
+
+    choose(section: ScriptSection, choice: SpeakerChoice) {
+      const fresh = newSpeaker();
+      guardRecording(section, choice.kind === "manual", (script) =>
+        chooseSpeaker(script, section.id, choice, fresh),
+      );
+    },
+
+    returnToRecording({ id, text, transcribed }: ScriptSection) {
+      ask({
+        title: "Go back to your recording?",
+        description:
+          text === transcribed?.text
+            ? "This section goes back to what you said in your recording, with its original timing."
+            : "This section goes back to what you said in your recording. Your edits to its words will be replaced.",
+        confirm: "Use the recording",
+        reversible: true,
+        run: () => record.edit((script) => returnToRecording(script, id)),
+      });
+    },
+
+    remove(section: ScriptSection, step: NarrationStep | undefined) {
+      const remove = () => record.edit((script) => removeSection({ script, sectionId: section.id }));
+      const slice = section.recording ? { ...section.recording, text: section.text } : section.transcribed;
+      if (slice) {
+        ask({
+          title: "Delete this section?",
+          description: `“${clip(slice.text)}” (${formatSeconds(slice.start)} – ${formatSeconds(slice.end)}) will be cut from your video. Your original recording file isn't changed.`,
+          confirm: "Delete section",
+          run: remove,
+        });
+      } else if (section.take || step?.session) {
+        ask({
+          title: "Delete this section and its recording?",
+          description:
+            "The section and your recording of it will be permanently deleted. This can't be undone.",
+          confirm: "Delete section",
+          run: () => work.deleteWithTake(section.id),
+        });
+      } else remove();
+    },
+  };
+}

@@ -1,0 +1,154 @@
+import { Captions, Mic, Plus } from "lucide-react";
+import { useMemo, useState } from "react";
+import { formatSeconds } from "../../../src/shared/base/times.ts";
+import type { Script, ScriptSection } from "../../../src/shared/workspace/script.ts";
+import type { VideoSummary } from "../../../src/shared/workspace/videos.ts";
+import { useStageGeneration } from "../../assistant/index.ts";
+import {
+  AudioPlayerProvider,
+  ConfirmDialog,
+  ViewToolbar,
+  type Confirmation,
+  type ToolbarAction,
+} from "../../shell/kit/index.ts";
+import { scriptFile, StageBar, useSyncedRecord } from "../../shell/workspace/index.ts";
+import { useStore } from "../../store.ts";
+import { ReadError } from "../read-error.tsx";
+import { ScriptEmptyState, ScriptGeneratingState } from "./beginning.tsx";
+import { scriptTimeline } from "./model/timings.ts";
+import { hasWords, soundPath } from "./playback/sources.ts";
+import { Transport } from "./playback/transport.tsx";
+import { NarrationNotice, RecordingBanner, stepsToRecord } from "./recording/notices.tsx";
+import { RecordingDialog } from "./recording/recording-dialog.tsx";
+import { useNarrationSteps } from "./recording/steps.ts";
+import { sectionActions } from "./rows/section-actions.ts";
+import { SectionRow, Timings } from "./rows/section-row.tsx";
+import { scriptWorkFor, type ScriptWork } from "./script-work.ts";
+import { ScriptVoicesControl } from "./voices/voices-control.tsx";
+
+export function ScriptTab({ video }: { video: VideoSummary }) {
+  const { value, record } = useSyncedRecord(scriptFile(video.slug));
+  if (!value) return <ReadError stage="script" record={record} />;
+  return <ScriptView video={video} script={value} work={scriptWorkFor(record, video.slug)} />;
+}
+
+function ScriptView({ video, script, work }: { video: VideoSummary; script: Script; work: ScriptWork }) {
+  const { sections } = script;
+  const narrating = useStore(work);
+  const steps = useNarrationSteps(video.slug);
+  const generation = useStageGeneration({ key: `script:${video.slug}`, done: sections.length > 0 });
+  const timeline = useMemo(() => scriptTimeline(script), [script]);
+  const [selectedId, select] = useState<string>();
+  const [confirmation, ask] = useState<Confirmation>();
+  const [isChoosingRecording, setChoosingRecording] = useState(false);
+  const { played, presses, play } = usePlayedSection(sections);
+  const actions = useMemo(() => sectionActions({ work, select, play, ask }), [work, play]);
+
+  const isBusy = generation.active || narrating.length > 0;
+  const left = stepsToRecord(steps);
+  const toolbarActions: (ToolbarAction | false)[] = [
+    !script.recording && {
+      id: "recording",
+      label: "Use my recording",
+      icon: <Captions />,
+      disabled: isBusy,
+      onSelect: () => setChoosingRecording(true),
+    },
+    steps.length > 0 && {
+      id: "record",
+      label: left > 0 ? `Record narration (${left} left)` : "Record narration",
+      icon: <Mic />,
+      onSelect: () => work.openNarration(),
+    },
+    {
+      id: "add",
+      label: "Add section",
+      icon: <Plus />,
+      disabled: generation.active,
+      onSelect: () => actions.add(),
+    },
+  ];
+  const generate = () =>
+    generation.start(
+      `Generate the script for "${video.title}" from the brief. Follow its target length, platform, audience, tone, and the brief itself, then write the sections into the script.`,
+      "write-script",
+    );
+  const transcribe = async (path: string) => {
+    const succeeded = await work.transcribe(path);
+    if (succeeded) play(undefined);
+    return succeeded;
+  };
+
+  return (
+    <>
+      <ViewToolbar
+        title={script.title || video.title}
+        meta={`${sections.length} sections · ${timeline.words} words · ~${formatSeconds(timeline.seconds)}`}
+        aside={
+          <ScriptVoicesControl
+            script={script}
+            disabled={isBusy}
+            onRecast={(recast, ids) => void work.recast(recast, ids)}
+          />
+        }
+        actions={toolbarActions.filter((action) => action !== false)}
+        trailing={<StageBar stage="script" />}
+      />
+      <ReadError stage="script" record={work.record} />
+      <div className="flex flex-col gap-2 px-4 pt-3 empty:hidden">
+        <RecordingBanner script={script} onReplace={() => setChoosingRecording(true)} />
+        <NarrationNotice steps={steps} onOpen={() => work.openNarration()} />
+      </div>
+      {sections.length > 0 ? (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <ol role="list" aria-label="Sections" className="mx-auto max-w-205 p-4">
+            <Timings value={timeline.timings}>
+              {sections.map((section) => (
+                <SectionRow
+                  key={section.id}
+                  section={section}
+                  speakers={script.speakers}
+                  step={steps.find(({ sectionId }) => sectionId === section.id)}
+                  selected={section.id === selectedId}
+                  narrating={narrating.includes(section.id)}
+                  playing={section === played && hasWords(section)}
+                  actions={actions}
+                />
+              ))}
+            </Timings>
+          </ol>
+        </div>
+      ) : generation.active ? (
+        <ScriptGeneratingState />
+      ) : (
+        <ScriptEmptyState onGenerate={generate} onAdd={() => actions.add()} />
+      )}
+      <AudioPlayerProvider>
+        <Transport key={presses} section={played} />
+      </AudioPlayerProvider>
+      <RecordingDialog
+        open={isChoosingRecording}
+        onClose={() => setChoosingRecording(false)}
+        script={script}
+        onTranscribe={transcribe}
+      />
+      <ConfirmDialog confirmation={confirmation} onClose={() => ask(undefined)} />
+    </>
+  );
+}
+
+/** The section whose Play was pressed last, as it is now. It is forgotten once it has lost that sound. */
+function usePlayedSection(sections: ScriptSection[]) {
+  const [{ pressed, presses }, setState] = useState<{ pressed?: ScriptSection; presses: number }>({
+    presses: 0,
+  });
+  const [play] = useState(
+    () => (section: ScriptSection | undefined) =>
+      setState((now) => ({ pressed: section, presses: now.presses + 1 })),
+  );
+  const played =
+    pressed &&
+    sections.find((section) => section.id === pressed.id && soundPath(section) === soundPath(pressed));
+  if (pressed && !played) play(undefined);
+  return { played, presses, play };
+}

@@ -1,0 +1,89 @@
+import { plural } from "../../../src/shared/base/plural.ts";
+import type { Script } from "../../../src/shared/workspace/script.ts";
+import { api, ipcErrorMessage } from "../../api.ts";
+import { toast } from "../../shell/kit/index.ts";
+import type { SyncedRecord } from "../../shell/workspace/index.ts";
+import { Store } from "../../store.ts";
+import { newId, onePerRecord, toastError } from "../work.ts";
+import { recastScript, type Recast } from "./model/recast.ts";
+import { removeSection } from "./model/recording.ts";
+import type { NewSpeaker } from "./model/speakers.ts";
+import { colorsFor } from "./orb/paint.ts";
+
+export function newSpeaker(): NewSpeaker {
+  const id = newId();
+  return { id, colors: colorsFor(id) };
+}
+
+/** What the process does to a script for the tab. Its state is the ids of the sections that are being narrated. */
+export class ScriptWork extends Store<readonly string[]> {
+  readonly record: SyncedRecord<Script>;
+  readonly slug: string;
+
+  constructor(record: SyncedRecord<Script>, slug: string) {
+    super([]);
+    this.record = record;
+    this.slug = slug;
+  }
+
+  async narrate(sectionId: string): Promise<void> {
+    if (await this.#narrate(sectionId).catch(toastError)) toast.success("Narration generated");
+  }
+
+  /** Then makes the narration of these sections, one after another. */
+  async recast(recast: Recast, narrate: readonly string[]): Promise<void> {
+    const speaker = newSpeaker();
+    this.record.edit((script) => recastScript({ script, ...recast, newSpeaker: speaker }));
+    if (!(await this.record.saved())) return;
+    const changed = `Voice changed to ${recast.to.name}`;
+    if (narrate.length === 0) return void toast.success(changed);
+
+    const notice = { id: `recast:${speaker.id}` };
+    for (const [done, sectionId] of narrate.entries()) {
+      toast.loading(`Making narration ${done + 1} of ${narrate.length}`, notice);
+      try {
+        if (!(await this.#narrate(sectionId))) return toast.dismiss(notice.id);
+      } catch (error) {
+        return void toast.error(
+          `Narration stopped after ${done} of ${narrate.length}: ${ipcErrorMessage(error)}`,
+          notice,
+        );
+      }
+    }
+    toast.success(`${changed}. Narration made for ${plural(narrate.length, "section")}.`, notice);
+  }
+
+  /** Resolves with whether the script is now the recording's. */
+  async transcribe(path: string): Promise<boolean> {
+    const answer = await this.record
+      .request(() => api.voice.transcribeRecording(this.slug, path))
+      .catch(toastError);
+    if (answer) toast.success(`Transcribed into ${plural(answer.result.sections.length, "section")}`);
+    return !!answer;
+  }
+
+  /** The section goes even if its take's files can't be deleted. */
+  async deleteWithTake(sectionId: string): Promise<void> {
+    if (!(await this.record.request(() => api.narration.discardTake(this.slug, sectionId).catch(() => {}))))
+      return;
+    this.record.edit((script) => removeSection({ script, sectionId }));
+    await this.record.saved();
+  }
+
+  async openNarration(sectionId?: string): Promise<void> {
+    if (await this.record.saved()) await api.narration.open(this.slug, sectionId).catch(toastError);
+  }
+
+  async #narrate(sectionId: string): Promise<boolean> {
+    this.set([...this.state, sectionId]);
+    try {
+      return !!(await this.record.request(() => api.voice.narrateSection(this.slug, sectionId)));
+    } finally {
+      this.set(this.state.toSpliced(this.state.indexOf(sectionId), 1));
+    }
+  }
+}
+
+export const scriptWorkFor = onePerRecord(
+  (record: SyncedRecord<Script>, slug) => new ScriptWork(record, slug),
+);

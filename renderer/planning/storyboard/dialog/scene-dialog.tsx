@@ -1,0 +1,211 @@
+import { ChevronLeft, ChevronRight, Trash2 } from "lucide-react";
+import type { ChangeEvent } from "react";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import { formatSeconds } from "../../../../src/shared/base/times.ts";
+import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
+import { requestAssistantMessage } from "../../../assistant/index.ts";
+import { Button, Dialog, FormField, IconButton, Input, Tabs, TextArea } from "../../../shell/kit/index.ts";
+import { useStore } from "../../../store.ts";
+import type { FrameWork } from "../frame-work.ts";
+import { Frame } from "../frame.tsx";
+import { editScene, sceneNarration, sceneNumber, type SceneTiming, type Sections } from "../scenes.ts";
+import { ComponentsPanel } from "./components-panel.tsx";
+import { DetailsPanel } from "./details-panel.tsx";
+import { applyEdits, useDraft } from "./draft.ts";
+import { FramePanel } from "./frame-panel.tsx";
+import { SceneMediaEditor } from "./media-editor.tsx";
+
+const TABS = [
+  { id: "details", label: "Details" },
+  { id: "visual", label: "Visual" },
+  { id: "text", label: "On-screen text" },
+  { id: "components", label: "Components" },
+  { id: "media", label: "Media" },
+] as const;
+export type DialogTab = (typeof TABS)[number]["id"];
+
+interface SceneDialogProps {
+  work: FrameWork;
+  scenes: Scene[];
+  /** Of the open scene; -1 while the dialog is closed. */
+  index: number;
+  timings: SceneTiming[];
+  sections: Sections;
+  aspect: number;
+  tab: DialogTab;
+  /** Shows another scene or another tab. */
+  onOpen: (id: string, tab: DialogTab) => void;
+  onClose: () => void;
+  onDelete: () => void;
+}
+
+/** Reads and edits one scene. Closing it drops what hasn't been saved. */
+export function SceneDialog({
+  work,
+  scenes,
+  index,
+  timings,
+  sections,
+  aspect,
+  tab,
+  onOpen,
+  onClose,
+  onDelete,
+}: SceneDialogProps) {
+  const live = scenes[index];
+  const draft = useDraft(live);
+  const busyId = useStore(work);
+  if (!live) return <Dialog open={false} onClose={onClose} title="" />;
+
+  const scene = applyEdits(live, draft.edits);
+  const isDirty = stableJson(scene) !== stableJson(live);
+  const number = sceneNumber(index);
+  const { start, seconds } = timings[index]!;
+
+  const save = () => {
+    if (isDirty)
+      work.record.edit((board) => editScene(board, live.id, (now) => applyEdits(now, draft.edits)));
+    draft.update({ edits: [] });
+  };
+  const goTo = (other: Scene | undefined) => ({
+    disabled: !other,
+    onClick: () => {
+      save();
+      onOpen(other!.id, tab);
+    },
+  });
+  const generateFrame = async () => {
+    save();
+    await work.generate({
+      sceneId: live.id,
+      prompt: (live.image && draft.prompt.trim()) || undefined,
+      note: draft.note.trim() || undefined,
+    });
+    draft.update({ note: "" });
+  };
+  const askForComponent = async (description: string) => {
+    save();
+    if (!(await work.record.saved())) return;
+    requestAssistantMessage({
+      text: [
+        `Create a new component for scene ${number}, "${scene.title}" (scene id ${live.id}), and add it to that scene's components on the storyboard.`,
+        description,
+        "If shared components are still locked, add its planned path to the scene now and put this description in the scene's notes, so it can be built once the storyboard is approved.",
+      ].join("\n\n"),
+    });
+    onClose();
+  };
+  const field = (name: "title" | "keyPoint" | "visual" | "onScreenText" | "notes") => ({
+    value: scene[name] ?? "",
+    onChange: ({ target: { value } }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      draft.edit((now) => ({ ...now, [name]: name === "notes" ? value || undefined : value })),
+  });
+
+  return (
+    <Dialog
+      flush
+      hideTitle
+      open
+      onClose={onClose}
+      width={1080}
+      height={920}
+      margin={{ x: 64, y: 80 }}
+      focus="dialog"
+      title={`Scene ${number}`}
+      description={`Details of scene ${number}, ${live.title}`}
+    >
+      <div className="flex h-full flex-col">
+        <div className="flex h-15 shrink-0 items-center gap-1 border-b border-line px-5">
+          <span aria-hidden className="mr-2 font-display text-lg font-semibold">
+            Scene {number}
+          </span>
+          <IconButton label="Previous scene" icon={<ChevronLeft />} {...goTo(scenes[index - 1])} />
+          <IconButton label="Next scene" icon={<ChevronRight />} {...goTo(scenes[index + 1])} />
+        </div>
+        <div className="flex min-h-0 flex-1">
+          <div className="flex w-2/5 max-w-90 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-5">
+            <Frame
+              scene={live}
+              aspect={aspect}
+              pending={busyId === live.id}
+              className="shrink-0 rounded-lg border border-line"
+            />
+            <FormField label="Title">
+              <Input {...field("title")} />
+            </FormField>
+            <FormField label="Description" hint="The one idea this scene lands.">
+              <TextArea rows={3} {...field("keyPoint")} />
+            </FormField>
+            <FormField
+              label="Timing"
+              hint="From the narration this scene covers. Change it on the Script tab."
+            >
+              <Input
+                mono
+                readOnly
+                value={`${formatSeconds(start)} → ${formatSeconds(start + seconds)} · ~${Math.round(seconds)}s`}
+                className="border-transparent! bg-hover! text-sm!"
+              />
+            </FormField>
+          </div>
+          <div className="min-w-0 flex-1">
+            <Tabs label="Scene" tabs={TABS} value={tab} onChange={(id) => onOpen(live.id, id)}>
+              <div key={live.id} className="flex flex-col gap-5 p-5">
+                {tab === "details" && (
+                  <DetailsPanel scene={scene} voiceover={sceneNarration({ scene, sections })} />
+                )}
+                {tab === "visual" && (
+                  <>
+                    <FormField label="What the viewer sees">
+                      <TextArea rows={4} {...field("visual")} />
+                    </FormField>
+                    <FormField
+                      label="Notes"
+                      hint="Direction for whoever builds the scene, such as layout or tone."
+                    >
+                      <TextArea rows={3} {...field("notes")} />
+                    </FormField>
+                    <FramePanel scene={live} draft={draft} busyId={busyId} onGenerate={generateFrame} />
+                  </>
+                )}
+                {tab === "text" && (
+                  <FormField
+                    label="Text on screen"
+                    hint="Short supporting lines, one per line. Never the narration word for word."
+                  >
+                    <TextArea rows={6} {...field("onScreenText")} />
+                  </FormField>
+                )}
+                {tab === "components" && (
+                  <ComponentsPanel scene={scene} draft={draft} onAsk={askForComponent} />
+                )}
+                {tab === "media" && <SceneMediaEditor scene={scene} onEdit={draft.edit} />}
+              </div>
+            </Tabs>
+          </div>
+        </div>
+        <footer className="flex shrink-0 gap-2 border-t border-line px-5 py-3.5">
+          <Button
+            variant="ghost"
+            icon={<Trash2 />}
+            onClick={onDelete}
+            className="mr-auto -ml-2 text-danger-ink!"
+          >
+            Delete scene
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            variant="solid"
+            disabled={!isDirty}
+            onClick={() => {
+              save();
+              onClose();
+            }}
+          >
+            Save changes
+          </Button>
+        </footer>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,49 @@
+import type { Storyboard } from "../../../src/shared/workspace/storyboard.ts";
+import { api, ipcErrorMessage } from "../../api.ts";
+import { toast } from "../../shell/kit/index.ts";
+import type { SyncedRecord } from "../../shell/workspace/index.ts";
+import { Store } from "../../store.ts";
+import { onePerRecord } from "../work.ts";
+import { editScene } from "./scenes.ts";
+
+export interface FrameRequest {
+  sceneId: string;
+  prompt?: string;
+  note?: string;
+}
+
+/** Makes a board's frames, one at a time. Its state is the id of the scene whose frame is being made. */
+export class FrameWork extends Store<string | null> {
+  readonly record: SyncedRecord<Storyboard>;
+  readonly #slug: string;
+
+  constructor(record: SyncedRecord<Storyboard>, slug: string) {
+    super(null);
+    this.record = record;
+    this.#slug = slug;
+  }
+
+  async generate(request: FrameRequest): Promise<void> {
+    if (this.state !== null) return;
+    this.set(request.sceneId);
+    try {
+      const answer = await this.record.request(() =>
+        api.videos.generateStoryboardImage({ slug: this.#slug, ...request }),
+      );
+      if (!answer) return;
+      const { image, imagePrompt } = answer.result;
+      this.record.edit((board) =>
+        editScene(board, request.sceneId, (scene) => ({ ...scene, image, imagePrompt })),
+      );
+      await this.record.saved();
+    } catch (error) {
+      toast.error(ipcErrorMessage(error) || "The storyboard image could not be generated.");
+    } finally {
+      this.set(null);
+    }
+  }
+}
+
+export const frameWorkFor = onePerRecord(
+  (record: SyncedRecord<Storyboard>, slug) => new FrameWork(record, slug),
+);

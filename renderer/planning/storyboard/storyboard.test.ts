@@ -1,0 +1,192 @@
+import { expect, test } from "vitest";
+import type { PendingReview } from "../../../src/shared/assistant/reviews.ts";
+import type { ComponentEntry } from "../../../src/shared/workspace/files.ts";
+import type { MediaItem, Scene } from "../../../src/shared/workspace/storyboard.ts";
+import { scene, script, section, slice, voice } from "../testing/documents.ts";
+import { openTab, picture } from "../testing/open-tab.ts";
+import { sceneTimings } from "./scenes.ts";
+
+test.each([
+  [
+    [["said"], ["timed"]],
+    [
+      [3, 6],
+      [10, 4],
+    ],
+  ],
+  [
+    [["timed"], ["said", "timed"], ["nothing"]],
+    [
+      [0, 4],
+      [4, 5.2],
+      [9.2, 0],
+    ],
+  ],
+])("scenes over %j start and last %j", (covered, expected) => {
+  const sections = new Map(
+    [section("said", "", slice(3, 10)), section("timed", "", { durationSeconds: 4 })].map((one) => [
+      one.id,
+      one,
+    ]),
+  );
+  const timings = sceneTimings({
+    scenes: covered.map((sectionIds) => scene("s", { sectionIds })),
+    sections,
+    removed: [{ start: 5, end: 6 }],
+  });
+  expect(timings.map(({ start, seconds }) => [start, seconds])).toEqual(expected);
+});
+
+test("scenes are added, dragged, deleted and given frames, while others change the board", async () => {
+  const { page, tab, button, choose, documents, changeOutside } = await openTab(
+    "storyboard",
+    {},
+    {
+      files: { "assets/frame.png": picture() },
+      answers: {
+        "reviews:list": () => [
+          { path: "videos/trip/storyboard.json", added: 1, removed: 0 } as PendingReview,
+        ],
+      },
+    },
+  );
+  const titles = () => documents.storyboard.scenes.map(({ title }) => title).join();
+  await tab.getByRole("heading", { name: "Plan the storyboard" }).waitFor();
+  await button("Add scene").last().click();
+  await expect.poll(() => documents.storyboard.scenes[0]?.id).toMatch(/^s1-\w{4}$/);
+  await changeOutside("storyboard", { scenes: [] });
+  page.bridge.hold("chat:start");
+  await button("Generate storyboard").click();
+  await tab.getByText("Planning scenes from the brief and the script…").waitFor();
+
+  const odd = {
+    title: 4,
+    onScreenText: ["Light", "and water"],
+    image: "assets/gone.png",
+  } as unknown as Scene;
+  await changeOutside("storyboard", {
+    scenes: [
+      scene("A", { keyPoint: "Leaves eat light." }),
+      scene("B", { image: "assets/frame.png" }),
+      scene("C"),
+      scene("D", odd),
+    ],
+  });
+  await tab.getByText("4 scenes · 16:9").waitFor();
+  await tab.getByText("Light and water").waitFor();
+  const dragged = await page.evaluateHandle(() => {
+    const data: string[] = [];
+    addEventListener("drop", ({ dataTransfer }) =>
+      data.push(...dataTransfer!.types.toSorted().map((type) => dataTransfer!.getData(type))),
+    );
+    return data;
+  });
+  await button("Open scene 01: A").dragTo(button("Open scene 03: C"));
+  await expect.poll(titles).toBe("B,C,A,4");
+  const [reference, text] = await dragged.jsonValue();
+  expect([JSON.parse(reference!), text]).toEqual([
+    { kind: "scene", id: "A", label: "Scene 01 · A", video: "trip", detail: "Leaves eat light." },
+    "A",
+  ]);
+
+  const frames = page.bridge.hold("videos:generateStoryboardImage");
+  await button("Scene 04 actions").click();
+  await choose("Delete scene");
+  await page.getByRole("dialog", { name: "Delete scene 04, “4”?" }).waitFor();
+  await button("Delete scene").click();
+  await button("Scene 02 actions").click();
+  await choose("Generate frame");
+  const frame = await frames();
+  expect(titles()).toBe("B,C,A");
+
+  // The frame outlives its tab, and changes only its own fields.
+  await page.getByRole("tab", { name: "Assets" }).click();
+  documents.storyboard = { scenes: [scene("C", { title: "Theirs" }), scene("E")] };
+  frame.answer({ image: "assets/frame.png", imagePrompt: "A leaf" });
+  await expect
+    .poll(() => documents.storyboard.scenes)
+    .toEqual([scene("C", { title: "Theirs", image: "assets/frame.png", imagePrompt: "A leaf" }), scene("E")]);
+});
+
+test("the dialog saves only what was changed in it", async () => {
+  const item = (id: string, patch?: Partial<MediaItem>): MediaItem => ({
+    id,
+    kind: "image",
+    title: id,
+    detail: "",
+    ...patch,
+  });
+  const first = scene("A", {
+    sectionIds: ["a"],
+    notes: "Old",
+    image: "assets/frame.png",
+    imagePrompt: "A leaf",
+    assets: [item("sky"), item("sun")],
+  });
+  const { page, button, choose, documents, changeOutside } = await openTab(
+    "storyboard",
+    { storyboard: { scenes: [first, scene("B")] }, script: script([voice("Ann")], [section("a", "ann")]) },
+    {
+      files: { "assets/frame.png": picture() },
+      answers: {
+        "files:components": () => [
+          { path: "components/Title.tsx", name: "Title", usages: [{}] } as ComponentEntry,
+        ],
+      },
+    },
+  );
+  const dialog = page.getByRole("dialog");
+  const show = (name: string) => dialog.getByRole("tab", { name }).click();
+  await button("Open scene 01: A").click();
+  await dialog.getByText("“Words of a.”").waitFor();
+  expect(await button("Save changes").isDisabled()).toBe(true);
+  await dialog.getByLabel("Title").fill("Mine");
+  await show("Media");
+  for (const source of [/^Component/, /^Footage/, /^Still/]) await button(source).click();
+  await dialog.getByPlaceholder("Name").first().fill("My sky");
+  await dialog.getByRole("combobox").first().click();
+  await page.getByRole("option", { name: "a", exact: true }).click();
+  await show("Visual");
+  await dialog.getByLabel("Notes").fill("");
+
+  const theirs = {
+    ...first,
+    visual: "Theirs",
+    assets: [item("sky", { path: "assets/sky.png" }), item("moon")],
+  };
+  await changeOutside("storyboard", { scenes: [theirs, scene("B")] });
+  await expect.poll(() => dialog.getByLabel("What the viewer sees").inputValue()).toBe("Theirs");
+  await button("Next scene").click();
+  await expect
+    .poll(() => documents.storyboard.scenes[0])
+    .toEqual({
+      ...theirs,
+      title: "Mine",
+      notes: undefined,
+      sources: ["component", "footage", "image"],
+      assets: [item("sky", { title: "My sky", path: "assets/sky.png", sectionId: "a" }), item("moon")],
+    });
+
+  const frames = page.bridge.hold("videos:generateStoryboardImage");
+  await dialog.getByLabel("What should change?").fill(" Closer ");
+  await button("Generate frame").click();
+  const frame = await frames();
+  expect(frame.args).toEqual([{ slug: "trip", sceneId: "B", note: "Closer" }]);
+  frame.answer({ image: "assets/frame.png", imagePrompt: "Close up" });
+  await expect.poll(() => dialog.getByLabel("Prompt").inputValue()).toBe("Close up");
+  await expect.poll(() => dialog.getByLabel("What should change?").inputValue()).toBe("");
+
+  await show("Components");
+  await button("Add component").click();
+  await choose("Title");
+  await dialog.getByText("1 clip use it").waitFor();
+  await button("Add component").click();
+  await choose("Describe a new component");
+  await dialog.locator("textarea:focus").fill("A lower third");
+  await page.keyboard.press("Control+Enter");
+  await dialog.waitFor({ state: "detached" });
+  expect(documents.storyboard.scenes[1]).toMatchObject({
+    components: ["components/Title.tsx"],
+    image: "assets/frame.png",
+  });
+});
