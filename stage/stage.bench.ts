@@ -44,12 +44,12 @@ async function timeSavedComponent(site: StageSite): Promise<void> {
   const workspace = Workspace.init(site.file("."));
   await using stage = await site.preview({ width: 1280, height: 720 });
   const painted = (round: number) =>
-    stage.heard((reply) => reply.type === "error" && reply.error.message === `round ${round}`);
+    stage.received((reply) => reply.type === "error" && reply.error.message === `round ${round}`);
   const session = new StudioSession(workspace, "bench", ({ modules }) => {
-    if (modules) void stage.say({ type: "update", modules });
+    if (modules) void stage.send({ type: "update", modules });
   });
   const view = { formatId: "", focusStack: [], isolatedClipId: null, propOverrides: {} };
-  await stage.say({ type: "load", ...(await session.open()), manifest, view, frame: 0 });
+  await stage.send({ type: "load", ...(await session.open()), manifest, view, frame: 0 });
   await painted(0);
   const pictures = await timeRounds(save, (round) => {
     session.onFilesChanged(["components/Title.tsx"]);

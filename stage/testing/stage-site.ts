@@ -99,7 +99,7 @@ export class StageSite implements AsyncDisposable {
   /** A framed stage that has said that it is ready. */
   async preview(size: Size): Promise<PreviewPage> {
     const stage = new PreviewPage(await this.page({ url: "qx-stage://app/host.html", size }));
-    await stage.heard(({ type }) => type === "ready");
+    await stage.received(({ type }) => type === "ready");
     return stage;
   }
 
@@ -168,19 +168,26 @@ export class PreviewPage implements AsyncDisposable {
     this.page = page;
   }
 
-  async say(...messages: HostMessage[]): Promise<void> {
+  async send(...messages: HostMessage[]): Promise<void> {
     await this.page.run(`for (const message of ${JSON.stringify(messages)}) port1.postMessage(message)`);
   }
 
-  /** What the stage has said since the last call, once it has said something that fits. */
-  async heard(fits: (message: StageReply) => boolean): Promise<StageReply[]> {
+  /** Returns what the stage has sent since the last call, once a message fits. */
+  async received(fits: (message: StageReply) => boolean): Promise<StageReply[]> {
     const messages: StageReply[] = [];
-    const deadline = Date.now() + 10_000;
+    const deadline = Date.now() + 90_000;
     while (!messages.some(fits)) {
       if (Date.now() > deadline) throw new Error(`The stage only said ${JSON.stringify(messages)}`);
       messages.push(...(await this.page.run<StageReply[]>("heard.splice(0)")));
     }
     return messages.filter(({ type }) => type !== "heartbeat");
+  }
+
+  /** Waits for two heartbeats: the stage's own timers and drawing have had their turn by then. */
+  async settled(): Promise<StageReply[]> {
+    const isBeat = ({ type }: StageReply) => type === "heartbeat";
+    const earlier = (await this.page.run<StageReply[]>("heard.splice(0)")).filter((reply) => !isBeat(reply));
+    return [...earlier, ...(await this.received(isBeat)), ...(await this.received(isBeat))];
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

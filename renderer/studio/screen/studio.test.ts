@@ -74,7 +74,10 @@ test("clips of a locked track stay, and a video without clips is built or begun 
   await page.getByText("That track is locked. Unlock it to delete the clip.").waitFor();
 
   const show = async (name: string) => {
-    await page.getByRole("banner").getByRole("button").first().click();
+    await page
+      .getByRole("banner")
+      .getByRole("button", { name: /^(trip|new|broken)$/ })
+      .click();
     await page.getByRole("menuitemradio", { name }).click();
   };
   await show("new");
