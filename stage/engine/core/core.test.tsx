@@ -135,3 +135,13 @@ test("a frame waits for every handle, until a time-out or a cancellation", async
   resetDelayRenderState();
   expect(isRenderReady()).toBe(true);
 });
+
+test.each([
+  [10, { damping: 18, stiffness: 120 }],
+  [30, { damping: 200 }],
+  [24, { stiffness: 4000, mass: 0.5 }],
+])("a spring comes to rest at %i frames a second with %j", (fps, config) => {
+  const positions = Array.from({ length: 20 * fps }, (_, frame) => spring({ frame, fps, config }));
+  expect(Math.max(...positions.map(Math.abs))).toBeLessThan(2);
+  expect(positions.at(-1)).toBeCloseTo(1);
+});

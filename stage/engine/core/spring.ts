@@ -29,6 +29,7 @@ interface Motion {
 
 const motions = new Map<string, Motion>();
 const MOST_MOTIONS = 500;
+const MOST_STEPS = 1000;
 
 /** The position of a damped spring at a frame: `spring({ frame, fps })` moves from 0 to 1. */
 export function spring({
@@ -53,13 +54,22 @@ export function spring({
   }
 
   const { positions } = motion;
-  const dt = 1 / fps;
+  const steps = stepsPerFrame(fps, damping / mass, stiffness / mass);
+  const dt = 1 / fps / steps;
   while (positions.length <= step) {
     let position = positions.at(-1)!;
-    motion.velocity += ((-stiffness * (position - to) - damping * motion.velocity) / mass) * dt;
-    position += motion.velocity * dt;
+    for (let done = 0; done < steps; done++) {
+      motion.velocity += ((-stiffness * (position - to) - damping * motion.velocity) / mass) * dt;
+      position += motion.velocity * dt;
+    }
     const beyond = from < to ? position > to : position < to;
     positions.push(overshootClamping && beyond ? to : position);
   }
   return positions[step]!;
+}
+
+/** One, unless so long a step would throw the spring further out each time: strong damping, few frames a second. */
+function stepsPerFrame(fps: number, drag: number, pull: number): number {
+  const isStable = pull / fps ** 2 + (2 * drag) / fps < 4;
+  return isStable ? 1 : Math.min(MOST_STEPS, Math.ceil((drag + Math.sqrt(pull)) / fps) || 1);
 }
