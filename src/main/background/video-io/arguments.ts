@@ -40,13 +40,15 @@ export function decodeArgs({
   filters: string;
   pixFmt: PixelFormat;
 }): string[] {
-  // An even rate comes first, so that frame numbers are times. After a seek it also gets the frames before that time,
-  // and counts from there: at a variable rate, the picture that belongs to the first frame may have begun earlier.
-  const evenRate = start > 0 ? `fps=${info.fps}:start_time=0` : `fps=${info.fps}`;
+  // An even rate comes first, so that frame numbers are times. Frame n must be the same picture wherever decoding
+  // begins. So a seek keeps the frames before its time, of which one may still be showing, and keeps the file's own
+  // times: shifted ones are rounded anew, and at a variable rate some pictures then fall on a neighbouring frame.
+  const seek = ["-copyts", "-start_at_zero", "-noaccurate_seek", "-ss", (start / info.fps).toFixed(6)];
+  const fromStart = start > 0 && `trim=start_pts=${start},setpts=PTS-${start}`;
   return [
-    ...(start > 0 ? ["-noaccurate_seek", "-ss", (start / info.fps).toFixed(6)] : []),
+    ...(start > 0 ? seek : []),
     ...[...inputArgs(file), "-an", "-sn"],
-    ...["-vf", filters ? `${evenRate},${filters}` : evenRate],
+    ...["-vf", [`fps=${info.fps}`, fromStart, filters].filter(Boolean).join(","), "-fps_mode", "cfr"],
     ...["-frames:v", String(count), "-f", "rawvideo", "-pix_fmt", pixFmt, "-"],
   ];
 }
