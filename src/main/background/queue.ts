@@ -44,6 +44,7 @@ export class JobQueue {
   readonly #statuses = new Map<string, { status: BackgroundStatus; sentAt: number }>();
   readonly #waiting: BackgroundTask[] = [];
   #active: BackgroundTask | null = null;
+  #closed = false;
 
   /** The last status of a whole composite. */
   status(root: string, key: string): BackgroundStatus | null {
@@ -75,8 +76,9 @@ export class JobQueue {
     this.#cancel((task) => task.root === root && task.exports === 0);
   }
 
-  /** Resolves when the running job has cleaned up. */
+  /** Also cancels every later job: a preview plays on while the app quits. Resolves when the running one has cleaned up. */
   async cancelAll(): Promise<void> {
+    this.#closed = true;
     this.#cancel(() => true);
     await this.#active?.done.promise.catch(() => undefined);
   }
@@ -99,7 +101,8 @@ export class JobQueue {
       this.#emit(task, { state: "queued", progress: 0 });
     }
     this.#waiting.sort((a, b) => b.priority - a.priority);
-    void this.#pump();
+    if (this.#closed) this.#cancel(() => true);
+    else void this.#pump();
     return task;
   }
 

@@ -1,0 +1,124 @@
+import { setImmediate as settle } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { formatEta } from "./engine/job.ts";
+import { JobQueue, type JobState, type QueuedJob } from "./queue.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+/** A queue whose jobs end when the test says so. */
+function openQueue() {
+  const queue = new JobQueue();
+  const runs: ({
+    key: string;
+    signal: AbortSignal;
+    report(state: JobState): void;
+  } & PromiseWithResolvers<void>)[] = [];
+  const events: string[] = [];
+  queue.subscribe(({ root, key, state }) => events.push(`${root}/${key} ${state}`));
+  const job = (key: string, more: Partial<QueuedJob> = {}): QueuedJob => ({
+    ...{ root: "one", key, src: `${key}.mp4`, range: null, ...more },
+    run: (signal, report) =>
+      runs[runs.push({ key, signal, report, ...Promise.withResolvers() }) - 1]!.promise,
+  });
+  async function end(failure?: string) {
+    if (failure) runs.at(-1)!.reject(new Error(failure));
+    else runs.at(-1)!.resolve();
+    await settle();
+  }
+  return { queue, runs, events, job, end };
+}
+
+const { signal: never } = new AbortController();
+
+test("jobs are joined, and run one at a time by their most urgent asker", async () => {
+  const { queue, runs, job, end } = openQueue();
+  const generations: number[] = [];
+  queue.subscribe(({ state }) => state === "ready" && generations.push(queue.generation));
+  for (const key of ["running", "low", "raised", "exported"]) void queue.enqueue(job(key), "background");
+  void queue.enqueue(job("preview", { range: { start: 0, count: 9 } }), "user");
+  void queue.enqueue(job("raised"), "user");
+  void queue.enqueue(job("running"), "user");
+  const exported = queue.awaitForExport(job("exported"), never);
+  for (let count = 0; count < 5; count++) await end();
+  await exported;
+  expect(runs.map(({ key }) => key)).toEqual(["running", "exported", "preview", "raised", "low"]);
+  expect(generations).toEqual([1, 2, 2, 3, 4]);
+});
+
+test('a failure is retried once in silence, also one that says "Cancelled"', async () => {
+  const { queue, events, job, end } = openQueue();
+  void queue.enqueue(job("a"), "user");
+  const failed = expect(queue.enqueue(job("b"), "user")).rejects.toThrow("No room");
+  for (const failure of ["Cancelled", undefined, "Broken", "No room"]) await end(failure);
+  await failed;
+  expect(events).toEqual(["one/a queued", "one/b queued", "one/a ready", "one/b error"]);
+  expect(queue.status("one", "b")).toMatchObject({ error: "No room", progress: 0 });
+});
+
+test("progress is always stored, and sent four times a second", () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const { queue, runs, events, job } = openQueue();
+  void queue.enqueue(job("a"), "user");
+  for (let step = 1; step <= 7; step++) {
+    vi.advanceTimersByTime(100);
+    runs[0]!.report({ state: "matting", progress: step / 10 });
+  }
+  runs[0]!.report({ state: "preparing", progress: 0.7 });
+  expect(events).toEqual(["queued", "matting", "matting", "preparing"].map((state) => `one/a ${state}`));
+  runs[0]!.report({ state: "matting", progress: 0.75 });
+  expect([events.length, queue.status("one", "a")!.progress]).toEqual([4, 0.75]);
+});
+
+test("cancelling keeps to its workspace, and a request that meets it gets a fresh job", async () => {
+  const { queue, runs, events, job, end } = openQueue();
+  const first = expect(queue.enqueue(job("a"), "user")).rejects.toThrow("Cancelled");
+  void queue.enqueue(job("a", { range: { start: 0, count: 9 } }), "user");
+  void queue.enqueue(job("a", { root: "copy" }), "user");
+  queue.cancel("a", "one");
+  expect(runs[0]!.signal.aborted).toBe(true);
+  const again = queue.enqueue(job("a"), "user");
+  await end("Killed");
+  await first;
+  expect(queue.status("one", "a")!.state).toBe("queued");
+  await end();
+  await end();
+  await again;
+  expect(events.slice(3)).toEqual(["one/a cancelled", "one/a queued", "copy/a ready", "one/a ready"]);
+});
+
+test("leaving a workspace spares a job while an export waits for it; quitting spares none", async () => {
+  const { queue, runs, events, job, end } = openQueue();
+  const exporting = new AbortController();
+  const wait = queue.awaitForExport(job("exported"), exporting.signal);
+  void queue.enqueue(job("other"), "user");
+  const elsewhere = expect(queue.awaitForExport(job("b", { root: "two" }), never)).rejects.toThrow(
+    "Cancelled",
+  );
+  queue.cancelWorkspace("one");
+  exporting.abort();
+  await expect(wait).rejects.toThrow("Cancelled");
+  expect([runs[0]!.signal.aborted, events.at(-1)]).toEqual([false, "one/other cancelled"]);
+  queue.cancelWorkspace("one");
+  await end("Cancelled");
+  await Promise.all([queue.cancelAll(), end("Cancelled"), elsewhere]);
+  expect(events.slice(-2)).toEqual(["one/exported cancelled", "two/b cancelled"]);
+  await expect(queue.enqueue(job("late"), "background")).rejects.toThrow("Cancelled");
+});
+
+test("settings that only the preview asked for give way to newer ones, until it asks again", async () => {
+  const { queue, runs, job, end } = openQueue();
+  const ask = (key: string, priority: "background" | "user", root = "one") =>
+    void queue.enqueue(job(key, { src: "me.mp4", root }), priority);
+  ask("running", "background");
+  ask("chosen", "user");
+  ask("copy", "background", "two");
+  for (const key of ["passed", "back", "passed too", "back"]) ask(key, "background");
+  for (let count = 0; count < 4; count++) await end();
+  expect(runs.map(({ key }) => key)).toEqual(["running", "chosen", "copy", "back"]);
+  expect(queue.status("one", "passed")!.state).toBe("cancelled");
+});
+
+test("the time left", () => {
+  const texts = [0, 45, 89, 90, 3569, 3570, 5400].map(formatEta);
+  expect(texts).toEqual(["1 s", "45 s", "1 min", "2 min", "59 min", "1 h 0 min", "1 h 30 min"]);
+});
