@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
@@ -39,6 +40,8 @@ export async function openBackgroundSite({
   return {
     ...{ root, engine, backgrounds, transport, hiddenPages, pages },
     file: (rel: string) => path.join(root, rel),
+    /** This site's browsers and their helpers. Each browser leads a process group. */
+    browserProcesses: () => processesOf(`${transport.resolverRules},`),
     /** The files in the cache, from its folder down. */
     cached: () => fs.globSync("**/*.*", { cwd: path.join(root, ".ostrel/cache/background") }).sort(),
     [Symbol.asyncDispose]: () => opened.disposeAsync(),
@@ -46,3 +49,16 @@ export async function openBackgroundSite({
 }
 
 export type BackgroundSite = Awaited<ReturnType<typeof openBackgroundSite>>;
+
+/** The processes in the groups of those whose command line holds a text. */
+function processesOf(text: string): { group: number; bytes: number }[] {
+  const lines = execFileSync("ps", ["-A", "-ww", "-o", "pgid=,rss=,args="], {
+    encoding: "utf8",
+    maxBuffer: 1e8,
+  });
+  const all = lines.split("\n").map((line) => {
+    const [group, kilobytes] = line.trim().split(/\s+/, 2).map(Number);
+    return { group: group!, bytes: kilobytes! * 1024, marked: line.includes(text) };
+  });
+  return all.filter(({ group }) => all.some((other) => other.marked && other.group === group));
+}
