@@ -49,6 +49,7 @@ export { Select, type SelectOption, type SelectProps } from "./controls/select.t
 export { Tabs, type TabsProps } from "./controls/tabs.tsx";
 
 // Inputs of dialogs and settings
+export { ownEscape } from "./fields/draft.ts";
 export { FormField, Input, TextArea, type FormFieldProps } from "./fields/form.tsx";
 
 // Fields of property panels
@@ -71,6 +72,7 @@ export {
 export { NumberField, parseNumber, type NumberFieldProps } from "./fields/number-field.tsx";
 export { usePointerScrub, type PointerScrubOptions, type ScrubMove } from "./fields/pointer-scrub.ts";
 export { ReadOnlyField, type ReadOnlyFieldProps } from "./fields/read-only-field.tsx";
+export { InspectorRow, InspectorSection, SectionNote } from "./fields/section.tsx";
 export { Slider, SliderField, type SliderFieldProps, type SliderProps } from "./fields/slider-field.tsx";
 export {
   TextAreaField,

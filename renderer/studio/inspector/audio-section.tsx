@@ -15,6 +15,7 @@ import {
 import {
   Button,
   IconButton,
+  InspectorSection,
   Knob,
   KnobGrid,
   Menu,
@@ -22,12 +23,12 @@ import {
   MenuItem,
   MenuLabel,
   MenuSeparator,
+  SectionNote,
 } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { inheritedClipAudio, type Props } from "./clip-effects.ts";
 import { recall, remember } from "../../local-storage.ts";
 import { useRestingEdit } from "./resting-edit.ts";
-import { InspectorSection, SectionNote } from "./section.tsx";
 
 /** The dials that the person wants to see, on every clip. */
 const DIALS_KEY = "studio.audio.dials";

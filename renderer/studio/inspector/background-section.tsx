@@ -7,11 +7,17 @@ import {
   type BackgroundEffect,
 } from "../../../src/shared/background.ts";
 import { api } from "../../api.ts";
-import { Button, SegmentedField, SliderField } from "../../shell/kit/index.ts";
+import {
+  Button,
+  InspectorRow,
+  InspectorSection,
+  SectionNote,
+  SegmentedField,
+  SliderField,
+} from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { backgroundFromElsewhere, type Props } from "./clip-effects.ts";
 import { useRestingEdit } from "./resting-edit.ts";
-import { InspectorRow, InspectorSection, SectionNote } from "./section.tsx";
 
 /** Whether footage backgrounds can be processed at all. */
 export function useBackgroundsAnswer(): boolean {

@@ -6,9 +6,14 @@ import {
   parseDurationInput,
   secondsToFrames,
 } from "../../../src/shared/base/times.ts";
-import { NumberField, ReadOnlyField, TextField } from "../../shell/kit/index.ts";
+import {
+  InspectorRow,
+  InspectorSection,
+  NumberField,
+  ReadOnlyField,
+  TextField,
+} from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
-import { InspectorRow, InspectorSection } from "./section.tsx";
 
 export interface BasicSectionProps extends Pick<
   InspectorProps,

@@ -1,3 +1,2 @@
-/** The panel beside the stage for the selected clip, and the sections that property panels are made of. */
+/** The panel beside the stage for the selected clip. */
 export { Inspector } from "./inspector.tsx";
-export { InspectorRow, InspectorSection, SectionNote } from "./section.tsx";

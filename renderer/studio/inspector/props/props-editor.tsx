@@ -1,8 +1,7 @@
 import { ChevronsDownUp, ChevronsUpDown, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
-import { IconButton, SegmentedField } from "../../../shell/kit/index.ts";
+import { IconButton, InspectorSection, SectionNote, SegmentedField } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
-import { InspectorSection, SectionNote } from "../section.tsx";
 import { convertToKind, hintKey, kindHints } from "./kinds.ts";
 import { addChild, getIn, isContainer, pathId, setIn, type Path, type Props } from "./paths.ts";
 import { PropRow } from "./prop-row.tsx";

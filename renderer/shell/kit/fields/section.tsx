@@ -1,7 +1,10 @@
 import { ChevronRight, Info } from "lucide-react";
 import { useId, useState, type ReactNode } from "react";
-import { Badge, classes, rowGridClass, rowLabelClass, Tooltip } from "../../shell/kit/index.ts";
-import { recall, remember } from "../../local-storage.ts";
+import { recall, remember } from "../../../local-storage.ts";
+import { classes } from "../controls/classes.ts";
+import { Badge } from "../controls/marks.tsx";
+import { Tooltip } from "../controls/tooltip.tsx";
+import { rowGridClass, rowLabelClass } from "./look.ts";
 
 const OPEN_SECTIONS_KEY = "studio.inspector.sections";
 
