@@ -18,14 +18,16 @@ export interface DialogProps {
   width?: number;
   /** In pixels, for a dialog whose content changes; without it the content decides. */
   height?: number;
-  /** How much of the window's width and height always stays free, in pixels. */
-  margin?: { x: number; y: number };
+  /** How much of the window's width and height always stays free: pixels, or a CSS length. */
+  margin?: { x: number | string; y: number | string };
   /** Can't be closed for the moment. */
   busy?: boolean;
   /** Has no way out but its own buttons. */
   required?: boolean;
   /** What gets the keyboard first: the first control, the dialog itself, or this element. */
   focus?: "first" | "dialog" | RefObject<HTMLElement | null>;
+  /** Controls in the header, in place of the close button. */
+  actions?: ReactNode;
   /** Buttons at the end; the one that goes on comes last. */
   footer?: ReactNode;
   /** The content brings its own space, as with a list of sections beside a panel. */
@@ -35,7 +37,7 @@ export interface DialogProps {
 
 export function Dialog(props: DialogProps) {
   const { open, onClose } = props;
-  const { title, hideTitle, description, footer, flush, children, ...looks } = useWhileOpen(props);
+  const { title, hideTitle, description, actions, footer, flush, children, ...looks } = useWhileOpen(props);
   const { width = 480, height, margin = { x: 32, y: 48 }, busy, required, focus = "first" } = looks;
   const stay = (event: Event) => {
     const { target } = event;
@@ -66,16 +68,19 @@ export function Dialog(props: DialogProps) {
           onOpenAutoFocus={giveFocus}
           onCloseAutoFocus={returnFocus}
           style={{
-            width: `min(${width}px, 100vw - ${margin.x}px)`,
-            height: height && `min(${height}px, 100vh - ${margin.y}px)`,
+            width: `min(${width}px, 100vw - ${cssLength(margin.x)})`,
+            height: height && `min(${height}px, 100vh - ${cssLength(margin.y)})`,
           }}
           className="kit-dialog fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-48px)] flex-col overflow-hidden rounded-xl bg-raised text-ink shadow-dialog outline-none"
         >
-          <header className={hideTitle ? "sr-only" : "px-6 pt-5 pr-14"}>
-            <Control.Title className="font-display text-lg font-semibold">{title}</Control.Title>
-            {description && (
-              <Control.Description className="mt-1 text-base text-muted">{description}</Control.Description>
-            )}
+          <header className={hideTitle ? "sr-only" : classes("flex gap-4 px-6 pt-5", !actions && "pr-14")}>
+            <div className="min-w-0 flex-1">
+              <Control.Title className="font-display text-lg font-semibold">{title}</Control.Title>
+              {description && (
+                <Control.Description className="mt-1 text-base text-muted">{description}</Control.Description>
+              )}
+            </div>
+            {actions && <div className="flex items-start gap-1">{actions}</div>}
           </header>
           {children !== undefined && (
             <div
@@ -87,7 +92,7 @@ export function Dialog(props: DialogProps) {
             </div>
           )}
           {footer && <footer className="flex items-center justify-end gap-2 px-6 pt-4 pb-5">{footer}</footer>}
-          {!required && (
+          {!required && !actions && (
             <Control.Close asChild>
               <IconButton
                 label="Close"
@@ -103,6 +108,8 @@ export function Dialog(props: DialogProps) {
     </Control.Root>
   );
 }
+
+const cssLength = (length: number | string) => (typeof length === "number" ? `${length}px` : length);
 
 /** While a dialog goes away it shows what it showed last, whatever its caller has moved on to. */
 function useWhileOpen(props: DialogProps): DialogProps {

@@ -47,9 +47,11 @@ export const isInField = (event: Aimed) => isWithin(event, FIELDS);
 /**
  * Whether a key belongs to where it was pressed, so that a screen's shortcuts leave it alone: in a field, anywhere
  * in an open dialog, menu or popover, and where a control has used it, as a group of options does with the arrows.
+ * An open dialog also has the keys while nothing has the focus, as after its focused control was disabled.
  */
 export const isTyping = (event: Aimed & { defaultPrevented: boolean }) =>
-  event.defaultPrevented || isWithin(event, `${FIELDS}, [data-above-screen]`);
+  event.defaultPrevented ||
+  isWithin(event, `${FIELDS}, [data-above-screen], body:has(> .kit-dialog[data-state=open])`);
 
 /** React's own wheel listeners can't stop the page from scrolling; this one can, through `preventDefault`. */
 export function useWheel(
