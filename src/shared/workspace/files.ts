@@ -34,6 +34,9 @@ export interface FileEntry {
   updatedAt: string;
 }
 
+/** The last segment of a workspace path. */
+export const fileName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
+
 export type MediaKind = "audio" | "image" | "video";
 export type AssetKind = MediaKind | "other";
 

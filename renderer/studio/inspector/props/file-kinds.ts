@@ -27,5 +27,3 @@ export const fileKindFromName = (name: string): FileKind | null =>
 
 export const matches = ({ assetKind }: Pick<AssetEntry, "assetKind">, kind: FileKind): boolean =>
   kind === "media" ? assetKind !== "other" : assetKind === kind;
-
-export const fileName = (path: string) => path.slice(path.lastIndexOf("/") + 1);

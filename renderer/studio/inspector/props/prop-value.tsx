@@ -10,8 +10,9 @@ import {
   ToggleField,
   Tooltip,
 } from "../../../shell/kit/index.ts";
+import { fileName } from "../../../../src/shared/workspace/files.ts";
 import { useFileSource } from "../../../file-source.ts";
-import { fileName, type FileKind } from "./file-kinds.ts";
+import type { FileKind } from "./file-kinds.ts";
 import { FILE_KIND_ICON, FilePickerDialog } from "./file-picker.tsx";
 import { isFileKind, type PropKind } from "./kinds.ts";
 
