@@ -88,8 +88,15 @@ export interface InspectorProps {
    */
   onRename(clipId: string, title: string): void;
   onDuration(clipId: string, durationInFrames: number): void;
-  /** Changes the clip's whole props, from what they are by then. */
-  onProps(clipId: string, change: (props: Record<string, unknown>) => Record<string, unknown>): void;
+  /**
+   * Changes the clip's whole props, from what they are by then; returns false when the clip is gone. Quick changes in
+   * a row are one undo step, unless `coalesce` is false.
+   */
+  onProps(
+    clipId: string,
+    change: (props: Record<string, unknown>) => Record<string, unknown>,
+    options?: { coalesce: boolean },
+  ): boolean;
   /**
    * For whoever waits for quiet before handing on an edit: `commit` is called before an undo, and before the tab,
    * the video or the page goes away. Answers what ends that.

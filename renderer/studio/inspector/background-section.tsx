@@ -1,35 +1,23 @@
-import { useEffect, useState } from "react";
+import { Wallpaper } from "lucide-react";
 import {
-  BACKGROUND_DEFAULTS,
-  BACKGROUND_MODES,
   BACKGROUND_PROP,
   readBackground,
+  resolveBackground,
   type BackgroundEffect,
 } from "../../../src/shared/background.ts";
+import { fileName } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
 import {
-  Button,
-  InspectorRow,
-  InspectorSection,
-  SectionNote,
-  SegmentedField,
-  SliderField,
-} from "../../shell/kit/index.ts";
+  BackgroundStatusLine,
+  BlurSlider,
+  ModeField,
+  Thumbnail,
+  useBackgroundStatus,
+} from "../../background/index.ts";
+import { Button, InspectorRow, InspectorSection, SectionNote } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { backgroundFromElsewhere, type Props } from "./clip-effects.ts";
 import { useRestingEdit } from "./resting-edit.ts";
-
-/** Whether footage backgrounds can be processed at all. */
-export function useBackgroundsAnswer(): boolean {
-  const [answers, setAnswers] = useState(false);
-  useEffect(() => {
-    api.background.statuses().then(
-      () => setAnswers(true),
-      () => setAnswers(false),
-    );
-  }, []);
-  return answers;
-}
 
 export interface BackgroundSectionProps extends Pick<
   InspectorProps,
@@ -39,6 +27,8 @@ export interface BackgroundSectionProps extends Pick<
   props: Props;
   /** Changes what the clip stores, from what that is by then. */
   onChange: (change: (stored: unknown) => BackgroundEffect | null) => void;
+  /** Opens the background editor on the effect that is in force. Called only with footage. */
+  onEdit: (effect: BackgroundEffect | null) => void;
 }
 
 /**
@@ -46,7 +36,7 @@ export interface BackgroundSectionProps extends Pick<
  * around it, else the footage file's.
  */
 export function BackgroundSection(section: BackgroundSectionProps) {
-  const { props, ancestors, footage, fileBackgrounds, onSettle, onChange } = section;
+  const { props, ancestors, footage, fileBackgrounds, onSettle, onChange, onEdit } = section;
   const own = readBackground(props[BACKGROUND_PROP]);
   const elsewhere = backgroundFromElsewhere(ancestors, footage, fileBackgrounds);
 
@@ -58,8 +48,14 @@ export function BackgroundSection(section: BackgroundSectionProps) {
       })),
     onSettle,
   );
-  const effect = { mode: "original", ...(own ?? elsewhere?.effect), ...edit.changes } as BackgroundEffect;
+  const effective = own ?? elsewhere?.effect ?? null;
+  const effect = { mode: "original", ...effective, ...edit.changes } as BackgroundEffect;
   const mode = effect.enabled === false ? "original" : effect.mode;
+  const [src] = footage;
+  const openEditor = () => {
+    edit.settle();
+    if (src) onEdit(effective && effect);
+  };
   return (
     <InspectorSection
       id="background"
@@ -82,24 +78,37 @@ export function BackgroundSection(section: BackgroundSectionProps) {
       }
     >
       <div className="flex flex-col gap-2">
-        <SegmentedField
-          label="Background"
-          value={mode}
-          options={BACKGROUND_MODES.map(({ id, label, hint }) => ({ value: id, label, title: hint }))}
-          onChange={(chosen) => edit.changeNow({ mode: chosen, enabled: true })}
-        />
+        <ModeField value={mode} onChange={(chosen) => edit.changeNow({ mode: chosen, enabled: true })} />
         {mode === "blur" && (
           <InspectorRow label="Amount">
-            <SliderField
-              label="Blur amount"
-              min={0}
-              max={100}
-              step={1}
-              value={effect.blur ?? BACKGROUND_DEFAULTS.blur}
-              format={(value) => `${Math.round(value)}%`}
-              onChange={(blur) => edit.change({ blur })}
-            />
+            <BlurSlider value={effect.blur} onChange={(blur) => edit.change({ blur })} />
           </InspectorRow>
+        )}
+        {(mode === "enhance" || mode === "replace") && (
+          <InspectorRow label="Picture">
+            <Button
+              variant="ghost"
+              className="min-w-0 flex-1 justify-start gap-2! px-0.5! text-xs! font-normal!"
+              onClick={openEditor}
+            >
+              <Thumbnail path={effect.image} className="w-11" />
+              <span className="truncate">
+                {effect.image ? fileName(effect.image) : "Choose or make one…"}
+              </span>
+            </Button>
+          </InspectorRow>
+        )}
+        {src && (
+          <Button size="sm" icon={<Wallpaper />} onClick={openEditor}>
+            Edit background…
+          </Button>
+        )}
+        {src && resolveBackground(effect) && (
+          <Processing
+            src={src}
+            effect={effective}
+            onRetry={() => void api.background.process(src, effect).catch(() => {})}
+          />
         )}
       </div>
       {!own && elsewhere && (
@@ -109,5 +118,26 @@ export function BackgroundSection(section: BackgroundSectionProps) {
       )}
       {footage.length > 1 && <SectionNote>Applies to all {footage.length} videos in this clip.</SectionNote>}
     </InspectorSection>
+  );
+}
+
+/** A component of its own, so that progress redraws nothing else. */
+function Processing({
+  src,
+  effect,
+  onRetry,
+}: {
+  src: string;
+  effect: BackgroundEffect | null;
+  onRetry: () => void;
+}) {
+  const status = useBackgroundStatus(src, effect);
+  return (
+    <BackgroundStatusLine
+      compact
+      status={status}
+      idleText="Processes when the preview plays this clip."
+      onRetry={onRetry}
+    />
   );
 }

@@ -20,6 +20,10 @@ export function withEffects(props: Props, effects: Props): Props {
   return { ...props, ...Object.fromEntries(stored) };
 }
 
+/** Changes one of the app's own props from what is stored; null removes it. */
+export const withEffect = (props: Props, name: EffectName, change: (stored: unknown) => unknown): Props =>
+  withEffects(componentProps(props), { ...props, [name]: change(props[name]) });
+
 /**
  * The scene that a clip has an effect from: the nearest one with that prop. It also hides an outer scene's effect
  * when its own does nothing, because props are merged whole.

@@ -5,7 +5,9 @@ import {
   type VideoManifest,
 } from "../../../src/shared/schema/browser.ts";
 import { showPage } from "../../page.tsx";
+import { WorkspaceProvider } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
+import { workspace } from "../../testing/fixtures.ts";
 import { StudioEditor } from "../model/index.ts";
 import { Inspector } from "./index.ts";
 
@@ -131,4 +133,8 @@ function Page() {
   );
 }
 
-showPage(<Page />);
+showPage(
+  <WorkspaceProvider info={workspace()}>
+    <Page />
+  </WorkspaceProvider>,
+);

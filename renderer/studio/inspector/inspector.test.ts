@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { Clip, Track } from "../../../src/shared/schema/browser.ts";
-import { openPage, type OpenPageOptions, type TestPage } from "../../testing/index.ts";
+import { openPage, workspace, type OpenPageOptions, type TestPage } from "../../testing/index.ts";
 
 /** Opens the panel on a clip. */
 async function inspect(id: string, { clock }: OpenPageOptions = {}): Promise<TestPage> {
@@ -101,7 +101,7 @@ describe("audio dials", () => {
     await page.getByLabel("Noise").press("End");
     await page.evaluate(() => window.editor.undo());
     expect((await props(page))._audio).not.toMatchObject({ noiseReduction: 20 });
-    await button(page, "Reset").click();
+    await page.getByRole("region", { name: "Audio" }).getByRole("button", { name: "Reset" }).click();
     expect(await props(page)).toMatchObject({ _background: { mode: "blur", blur: 60 } });
     expect(await props(page)).not.toHaveProperty("_audio");
   });
@@ -119,7 +119,11 @@ describe("audio dials", () => {
 
   test("are shown as chosen, and always while in use", async () => {
     const page = await inspect("intro");
-    const dials = () => page.getByRole("slider").evaluateAll((all) => all.map((dial) => dial.ariaLabel));
+    const dials = () =>
+      page
+        .getByRole("region", { name: "Audio" })
+        .getByRole("slider")
+        .evaluateAll((all) => all.map((dial) => dial.ariaLabel));
     await button(page, "Choose audio controls").click();
     const volume = page.getByRole("menuitemcheckbox", { name: "Volume In use" });
     expect(await volume.isDisabled()).toBe(true);
@@ -137,14 +141,8 @@ describe("audio dials", () => {
   });
 });
 
-test("a background is shown once it can be processed, and inherited until it is changed", async () => {
+test("a background is inherited until it is changed", async () => {
   const page = await inspect("answer");
-  expect(await page.getByRole("region", { name: "Audio" }).count()).toBe(1);
-  expect(await page.getByRole("region", { name: "Background" }).count()).toBe(0);
-
-  page.bridge.answer("background:statuses", () => []);
-  await page.reload();
-  await select(page, "answer");
   const section = page.getByRole("region", { name: "Background" });
   await section.getByText('Using the background from the scene "Interview".').waitFor();
   await section.getByRole("radio", { name: "Original" }).click();
@@ -156,4 +154,48 @@ test("a background is shown once it can be processed, and inherited until it is 
   await expect
     .poll(async () => (await props(page, "answer"))._background)
     .toEqual({ mode: "blur", blur: 42 });
+});
+
+test("the background editor applies to the clip that it was opened for", async () => {
+  const page = await inspect("answer");
+  const section = page.getByRole("region", { name: "Background" });
+  const dialog = page.getByRole("dialog", { name: "Background · talk.mp4" });
+  const apply = async (mode: string, label = "Apply") => {
+    await dialog.getByRole("radiogroup", { name: "Background" }).getByRole("radio", { name: mode }).click();
+    await dialog.getByRole("button", { name: label }).click();
+  };
+  const running = { root: workspace().root, key: "a1", src: "assets/video/talk.mp4", progress: 0.25 };
+  page.bridge.answer("background:process", () => ({ ...running, state: "queued" as const }));
+  await section.getByText("Processes when the preview plays this clip.").waitFor();
+  page.bridge.answer("background:status", () => ({ ...running, state: "matting", device: "cpu" }) as const);
+  await page.bridge.push("background:status", { ...running, state: "matting" });
+  await section.getByText("25%").waitFor();
+  expect(await section.getByText("CPU").or(button(page, "Stop processing")).count()).toBe(0);
+
+  await button(page, "Edit background…").click();
+  await page.evaluate(() => window.editor.setProps("answer", (props) => ({ ...props, volume: 2 })));
+  await apply("Blur");
+  await dialog.waitFor({ state: "detached" });
+  const blur = { mode: "blur", blur: 40, enabled: true };
+  const others = { src: "assets/video/talk.mp4", volume: 2 };
+  expect(await props(page, "answer")).toEqual({ ...others, _background: blur });
+  expect(page.bridge.requests("background:process")).toEqual([
+    ["assets/video/talk.mp4", blur],
+    ["assets/video/room.mp4", blur],
+  ]);
+  await page.evaluate(() => window.editor.undo());
+  expect(await props(page, "answer")).toEqual(others);
+
+  await section.getByRole("radio", { name: "Replace" }).click();
+  await button(page, "Choose or make one…").click();
+  await apply("Original", "Use original");
+  await dialog.waitFor({ state: "detached" });
+  expect((await props(page, "answer"))._background).toEqual({ mode: "original" });
+  expect(page.bridge.requests("background:process")).toHaveLength(2);
+
+  await button(page, "Edit background…").click();
+  await page.evaluate(() => window.editor.remove("talk"));
+  await apply("Blur");
+  await page.getByText("That clip is no longer in the video").waitFor();
+  expect(await dialog.getByRole("slider", { name: "Blur amount" }).isVisible()).toBe(true);
 });

@@ -1,17 +1,19 @@
 import { Box, Clapperboard, Copy, Film, Focus, Trash2 } from "lucide-react";
-import { useCallback, useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { BACKGROUND_PROP } from "../../../src/shared/background.ts";
 import { CLIP_AUDIO_PROP } from "../../../src/shared/clip-audio.ts";
 import type { Clip } from "../../../src/shared/schema/browser.ts";
 import { IconButton, Tooltip } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { AudioSection } from "./audio-section.tsx";
-import { BackgroundSection, useBackgroundsAnswer } from "./background-section.tsx";
+import { BackgroundSection } from "./background-section.tsx";
 import { BasicSection } from "./basic-section.tsx";
+import { ClipBackgroundEditor, type BackgroundTarget } from "./clip-background-editor.tsx";
 import {
   componentProps,
   inheritedClipAudio,
   inheritedClipBackground,
+  withEffect,
   withEffects,
   type EffectName,
   type Props,
@@ -20,16 +22,23 @@ import { PropsEditor } from "./props/props-editor.tsx";
 
 /** Everything about the selected clip, beside the stage. */
 export function Inspector({ clip, ...panel }: InspectorProps) {
-  const processesBackgrounds = useBackgroundsAnswer();
+  // The background editor outlives its clip's panel: a draft isn't lost when somebody else deletes the clip.
+  const [target, setTarget] = useState<BackgroundTarget | null>(null);
   return (
-    <div key={clip?.id} className="h-full overflow-y-auto bg-panel text-ink">
-      {/* A clip's fields and scroll position are its own: a field that is still being typed in belongs to the clip it was opened for. */}
-      {clip ? (
-        <ClipPanel clip={clip} processesBackgrounds={processesBackgrounds} {...panel} />
-      ) : (
-        <NothingSelected />
+    <>
+      <div key={clip?.id} className="h-full overflow-y-auto bg-panel text-ink">
+        {/* A clip's fields and scroll position are its own: a field that is still being typed in belongs to the clip it was opened for. */}
+        {clip ? <ClipPanel clip={clip} onEditBackground={setTarget} {...panel} /> : <NothingSelected />}
+      </div>
+      {target && (
+        <ClipBackgroundEditor
+          {...target}
+          slug={panel.slug}
+          onProps={panel.onProps}
+          onClose={() => setTarget(null)}
+        />
       )}
-    </div>
+    </>
   );
 }
 
@@ -45,13 +54,13 @@ type ClipPanelProps = InspectorProps & { clip: Clip };
 
 function ClipPanel({
   clip,
-  processesBackgrounds,
+  onEditBackground,
   ...panel
-}: ClipPanelProps & { processesBackgrounds: boolean }) {
+}: ClipPanelProps & { onEditBackground: (target: BackgroundTarget) => void }) {
   const { ancestors, footage, fileBackgrounds, hasAudio, onProps, onSettle } = panel;
   const props = clip.props ?? {};
   const changeEffect = (name: EffectName) => (change: (stored: unknown) => unknown) =>
-    onProps(clip.id, (now) => withEffects(componentProps(now), { ...now, [name]: change(now[name]) }));
+    onProps(clip.id, (now) => withEffect(now, name, change));
   const changeProps = useCallback(
     (change: (props: Props) => Props) =>
       onProps(clip.id, (now) => withEffects(change(componentProps(now)), now)),
@@ -65,7 +74,7 @@ function ClipPanel({
     <div ref={useLeftWhenSettled(onSettle)}>
       <ClipHeader clip={clip} {...panel} />
       <BasicSection clip={clip} {...panel} />
-      {processesBackgrounds && hasBackground && (
+      {hasBackground && (
         <BackgroundSection
           props={props}
           ancestors={ancestors}
@@ -73,6 +82,7 @@ function ClipPanel({
           fileBackgrounds={fileBackgrounds}
           onSettle={onSettle}
           onChange={changeEffect(BACKGROUND_PROP)}
+          onEdit={(initial) => onEditBackground({ clipId: clip.id, footage, initial })}
         />
       )}
       {showsAudio && (

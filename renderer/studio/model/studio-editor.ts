@@ -139,11 +139,12 @@ export class StudioEditor extends Store<EditorState> {
   readonly setProps = (
     sceneId: string,
     change: (props: Record<string, unknown>) => Record<string, unknown>,
+    options = { coalesce: true },
   ): boolean => {
     const clip = listAllClips(this.#work).find(({ id }) => id === sceneId);
     if (!clip) return false;
     const overrides = { [sceneId]: change(clip.props ?? {}) };
-    this.#commit(applyScenePropOverrides({ manifest: this.#work, overrides }), { coalesce: true });
+    this.#commit(applyScenePropOverrides({ manifest: this.#work, overrides }), options);
     return true;
   };
 

@@ -1,12 +1,14 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
+import type { StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
+import { processingText, useBackgroundStatuses } from "../../background/index.ts";
 import { Banner, SplitPane, useTheme } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
 import { ProblemsPanel } from "../stage/problems/index.ts";
 import { useNodePreviews, type StudioSession } from "../stage/session/index.ts";
-import { StageFrame } from "../stage/index.ts";
+import { StageFrame, type StageHost } from "../stage/index.ts";
 import { focusClip } from "../timeline/index.ts";
 import { ClipInspector } from "./clip-inspector.tsx";
 import { Dock, DockTabs, type DockPanel } from "./dock.tsx";
@@ -133,7 +135,7 @@ export function Studio({ session }: { session: StudioSession }) {
         }
       >
         <div className="relative min-h-0 flex-1 bg-sunken">
-          <StageFrame host={stage} processing={snapshot.processing} />
+          <VideoStage host={stage} snapshot={snapshot} />
           {level.path.length > 1 && <FocusModeBar title={level.path.at(-1)!.title} onBack={focus.leave} />}
           {problems.errors.length > 0 && (
             <ErrorBar
@@ -170,4 +172,10 @@ export function Studio({ session }: { session: StudioSession }) {
       </Dock>
     </>
   );
+}
+
+/** The stage, whose badge tells of footage that is being processed. Progress redraws this alone. */
+function VideoStage({ host, snapshot }: { host: StageHost; snapshot: StudioSnapshot }) {
+  const backgroundStatus = processingText(Object.keys(snapshot.backgrounds), useBackgroundStatuses());
+  return <StageFrame host={host} processing={snapshot.processing} backgroundStatus={backgroundStatus} />;
 }
