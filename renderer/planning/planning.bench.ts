@@ -35,8 +35,8 @@ export async function run(): Promise<void> {
   };
 
   const body = many(
-    100,
-    (index) => `## Part ${index}\n\n${SENTENCE.repeat(3)}\n\n- One point\n- Another`,
+    101,
+    (index) => `## Topic ${index}\n\n${SENTENCE.repeat(3)}\n\n- One point\n- Another`,
   ).join("\n\n");
   const briefPage = await open("brief", { brief: brief(body) });
   await briefPage.locator(".brief-text > p").nth(5).click();

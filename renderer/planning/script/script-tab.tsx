@@ -22,7 +22,7 @@ import { NarrationNotice, RecordingBanner, stepsToRecord } from "./recording/not
 import { RecordingDialog } from "./recording/recording-dialog.tsx";
 import { useNarrationSteps } from "./recording/steps.ts";
 import { sectionActions } from "./rows/section-actions.ts";
-import { SectionRow, Timings } from "./rows/section-row.tsx";
+import { SectionRow } from "./rows/section-row.tsx";
 import { scriptWorkFor, type ScriptWork } from "./script-work.ts";
 import { ScriptVoicesControl } from "./voices/voices-control.tsx";
 
@@ -37,12 +37,12 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
   const narrating = useStore(work);
   const steps = useNarrationSteps(video.slug);
   const generation = useStageGeneration({ key: `script:${video.slug}`, done: sections.length > 0 });
-  const timeline = useMemo(() => scriptTimeline(script), [script]);
+  const timeline = scriptTimeline(script);
   const [selectedId, select] = useState<string>();
   const [confirmation, ask] = useState<Confirmation>();
   const [isChoosingRecording, setChoosingRecording] = useState(false);
   const { played, presses, play } = usePlayedSection(sections);
-  const actions = useMemo(() => sectionActions({ work, select, play, ask }), [work, play]);
+  const actions = useMemo(() => sectionActions({ work, select, play, ask }), [work, select, play, ask]);
 
   const isBusy = generation.active || narrating.length > 0;
   const left = stepsToRecord(steps);
@@ -102,20 +102,18 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
       {sections.length > 0 ? (
         <div className="min-h-0 flex-1 overflow-y-auto">
           <ol role="list" aria-label="Sections" className="mx-auto max-w-205 p-4">
-            <Timings value={timeline.timings}>
-              {sections.map((section) => (
-                <SectionRow
-                  key={section.id}
-                  section={section}
-                  speakers={script.speakers}
-                  step={steps.find(({ sectionId }) => sectionId === section.id)}
-                  selected={section.id === selectedId}
-                  narrating={narrating.includes(section.id)}
-                  playing={section === played && hasWords(section)}
-                  actions={actions}
-                />
-              ))}
-            </Timings>
+            {sections.map((section) => (
+              <SectionRow
+                key={section.id}
+                section={section}
+                speakers={script.speakers}
+                step={steps.find(({ sectionId }) => sectionId === section.id)}
+                selected={section.id === selectedId}
+                narrating={narrating.includes(section.id)}
+                playing={section === played && hasWords(section)}
+                actions={actions}
+              />
+            ))}
           </ol>
         </div>
       ) : generation.active ? (

@@ -13,8 +13,16 @@ export interface SectionTiming {
 export const sectionSeconds = ({ durationSeconds, text }: ScriptSection) =>
   durationSeconds ?? estimateSpeechSeconds(text);
 
+const timelines = new WeakMap<Script, ReturnType<typeof timelineOf>>();
+
+/** Every row asks for it at each keystroke, so it is computed once for a script. */
+export function scriptTimeline(script: Script) {
+  if (!timelines.has(script)) timelines.set(script, timelineOf(script));
+  return timelines.get(script)!;
+}
+
 /** A slice of the recording lies where it was said; any other section follows the one before. */
-export function scriptTimeline({ sections, recording }: Script) {
+function timelineOf({ sections, recording }: Script) {
   const timings = new Map<string, SectionTiming>();
   let end = 0;
   for (const section of sections) {

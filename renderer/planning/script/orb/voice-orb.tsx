@@ -63,8 +63,10 @@ function orbSrc(orb: { colors: ColourPair; seed: string }): string {
   return pictures.get(key)!;
 }
 
+let canvas: HTMLCanvasElement | undefined;
+
 function paintOrb(orb: { colors: ColourPair; seed: string }): string {
-  const canvas = Object.assign(document.createElement("canvas"), { width: ORB_SIZE, height: ORB_SIZE });
+  canvas ??= Object.assign(document.createElement("canvas"), { width: ORB_SIZE, height: ORB_SIZE });
   const context = canvas.getContext("2d", { willReadFrequently: true });
   context?.putImageData(new ImageData(orbPixels(orb), ORB_SIZE), 0, 0);
   return context ? canvas.toDataURL() : "";

@@ -1,5 +1,5 @@
 import { Gauge } from "lucide-react";
-import { useEffect } from "react";
+import { memo, useEffect } from "react";
 import type { ScriptSection } from "../../../../src/shared/workspace/script.ts";
 import { useFileSource } from "../../../file-source.ts";
 import {
@@ -20,7 +20,7 @@ const SPEEDS = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 1.75, 2];
 const speedLabel = (speed: number) => (speed === 1 ? "Normal" : `${speed}x`);
 
 /** The bar at the tab's bottom. It starts to play its section whenever it is mounted. */
-export function Transport({ section }: { section: ScriptSection | undefined }) {
+export const Transport = memo(function Transport({ section }: { section: ScriptSection | undefined }) {
   const player = useAudioPlayer();
   const usesPlayer = !!section && !hasWords(section);
   useEffect(() => {
@@ -31,7 +31,7 @@ export function Transport({ section }: { section: ScriptSection | undefined }) {
       {section ? <SectionSound section={section} /> : <Controls />}
     </section>
   );
-}
+});
 
 function SectionSound({ section }: { section: ScriptSection }) {
   const item = {

@@ -43,6 +43,7 @@ export function sectionActions({ work, select, play, ask }: Tab) {
   }
 
   return {
+    record,
     select,
     play,
     narrate: (sectionId: string) => void work.narrate(sectionId),

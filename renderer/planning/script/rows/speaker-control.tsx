@@ -1,12 +1,13 @@
 import { AudioLines, Captions, Check, ChevronDown, Mic } from "lucide-react";
 import { useState } from "react";
 import { speakerMode, type ScriptSection, type Speaker } from "../../../../src/shared/workspace/script.ts";
-import { Badge, Button, Menu, MenuItem, MenuSeparator } from "../../../shell/kit/index.ts";
+import { Badge, Button, MenuItem, MenuSeparator } from "../../../shell/kit/index.ts";
 import { VoiceLibraryDialog } from "../library/voice-library-dialog.tsx";
 import { speakerLabel } from "../model/speakers.ts";
 import { SpeakerOrb } from "../orb/voice-orb.tsx";
 import { HintedItem } from "../voices/hinted-item.tsx";
 import { ManualSpeakerDialog } from "../voices/manual-speaker-dialog.tsx";
+import { RowMenu } from "./row-menu.tsx";
 import type { SectionActions } from "./section-actions.ts";
 
 interface SpeakerControlProps {
@@ -32,7 +33,7 @@ export function SpeakerControl({ section, speaker, speakers, actions }: SpeakerC
   };
   return (
     <>
-      <Menu
+      <RowMenu
         width={280}
         trigger={
           <Button size="sm" variant="ghost" className="max-w-full text-sm!">
@@ -88,7 +89,7 @@ export function SpeakerControl({ section, speaker, speakers, actions }: SpeakerC
         <HintedItem icon={<Mic />} hint="A person records this audio" onSelect={openManual}>
           Manual speaker
         </HintedItem>
-      </Menu>
+      </RowMenu>
       {dialog && (
         <>
           <VoiceLibraryDialog
