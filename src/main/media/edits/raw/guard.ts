@@ -42,7 +42,9 @@ function checkProtocol(text: string): void {
 }
 
 function checkValue(root: string, option: string, value: string): GraphFilter[] {
-  if ((option === "-f" || option === "-format") && tables.BLOCKED_FORMATS.has(value.toLowerCase())) {
+  // A format with several names also answers to all of them at once: "stream_segment,ssegment".
+  const formats = option === "-f" || option === "-format" ? value.toLowerCase().split(",") : [];
+  if (formats.some((format) => tables.BLOCKED_FORMATS.has(format))) {
     throw new OperationError(
       `-f ${value} isn't allowed: it streams, segments, reads a list, or opens a device. Write one ordinary file.`,
     );

@@ -33,6 +33,7 @@ test.each([
   ["-/vf graph.txt", "from a file"],
   ["-f HLS", "-f HLS isn't allowed"],
   ["-f:v tee", "-f tee isn't allowed"],
+  ["-f stream_segment,ssegment -segment_list /tmp/x", "Write one ordinary file"],
   ["-omx_libname x.so", "loads code"],
   ["-c:v libx264 extra.mp4", OUTPUT],
   ["-an 1", OUTPUT],
