@@ -4,7 +4,7 @@ import { serviceEndpoint, serviceUrl } from "./address.ts";
 import { parseAccountIssue } from "./issues.ts";
 
 const CALL_TIMEOUT_MS = 15_000;
-/** Models take minutes for a clip. By itself `fetch` gives up on an answer after five. */
+/** Models take minutes for a clip. By itself `fetch` gives up after five, before an answer or within one. */
 const ANSWER_TIMEOUT_MS = 60 * 60_000;
 
 /**
@@ -36,7 +36,7 @@ let connections: Promise<Agent> | undefined;
 /** Loaded with the first request, so that starting the app doesn't wait for it. */
 async function openConnections(): Promise<Agent> {
   const { Agent } = await import("undici");
-  return new Agent({ headersTimeout: ANSWER_TIMEOUT_MS });
+  return new Agent({ headersTimeout: ANSWER_TIMEOUT_MS, bodyTimeout: ANSWER_TIMEOUT_MS });
 }
 
 export interface CallOptions {
