@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { probeMedia, type ProbeStream, type ProbeSummary } from "../../background/video-io/index.ts";
 import { isRegularFile, resolveInside } from "../../workspace/index.ts";
@@ -19,9 +20,20 @@ export const resolveInputs = (root: string, paths: readonly string[]): Promise<R
       if (!info?.streams.some((stream) => stream.type !== "video" || stream.width > 0)) {
         throw new OperationError(`${rel} isn't a video, audio, or image file FFmpeg can read.`);
       }
-      return { abs, info };
+      return { abs, info: await withUprightSize(abs, info) };
     }),
   );
+
+/** ffmpeg turns a photo as its EXIF data says, but ffprobe tells the size as it is stored. */
+async function withUprightSize(file: string, info: ProbeSummary): Promise<ProbeSummary> {
+  const [photo, ...others] = info.streams;
+  if (photo?.type !== "video" || photo.codec !== "mjpeg" || !photo.still || others.length > 0) return info;
+  const { default: sharp } = await import("sharp");
+  const metadata = await sharp(await readFile(file))
+    .metadata()
+    .catch(() => null);
+  return { ...info, streams: [{ ...photo, ...metadata?.autoOrient }] };
+}
 
 export const nameOf = ({ abs }: ResolvedInput): string => path.basename(abs);
 

@@ -17,6 +17,7 @@ const root = await folderOfSources({
   "short-sound.mp4": [
     "color=black:s=64x64:r=10:d=2,drawbox=c=white:t=fill:enable='gte(t,1)'[v];sine=880:d=0.5[a]",
   ],
+  "camera.mp4": ["testsrc=s=32x32:r=25:d=1[v]", "-timecode", "01:00:00:00"],
   "odd.gif": ["testsrc=s=161x121:r=10:d=1[v]"],
   "odd.png": ["testsrc=s=101x67:r=1:d=1[v]"],
   "song.mp3": [
@@ -41,6 +42,9 @@ const [CLIP, TALL, SHORT_SOUND, GIF, STILL, SONG, PAUSE] = [
   "song.mp3",
   "pause.wav",
 ].map((name) => `assets/${name}`) as [string, string, string, string, string, string, string];
+await sharp({ create: { width: 64, height: 32, channels: 3, background: "red" } })
+  .withMetadata({ orientation: 6 })
+  .toFile(inRoot("assets/turned.jpg"));
 const workFiles = () => fs.globSync(".ostrel/cache/media-work/{.*,*}", { cwd: root });
 
 type Edit = z.input<typeof mediaOperationSchema>;
@@ -53,6 +57,18 @@ describe("every operation gives a file that plays", () => {
     [{ operation: "trim", input: TALL, end: 0.6 }, "video/Tall _final_-trim.mov", "h264 48x96", 0.6],
     [{ operation: "trim", input: CLIP, start: 1 }, "chosen/trim.flac", "flac", 1],
     [{ operation: "trim", input: SONG, end: 1, fast: true }, "audio/song-trim.mp3", "mp3, png 33x33", 1],
+    [
+      { operation: "trim", input: "assets/camera.mp4", fast: true },
+      "video/camera-trim.mp4",
+      "h264 32x32, unknown",
+      1,
+    ],
+    [
+      { operation: "still_to_video", input: "assets/turned.jpg", duration: 0.2 },
+      "video/turned-clip.mp4",
+      "h264 32x64",
+      0.2,
+    ],
     [{ operation: "extract_audio", input: CLIP, end: 1, format: "mp3" }, "chosen/sound.ogg", "opus", 1],
     [{ operation: "remove_audio", input: CLIP }, "video/clip-muted.mp4", "h264 176x96", 2],
     [
@@ -247,7 +263,11 @@ describe("what can't be done gets a sentence, and writes nothing", () => {
       "FFmpeg finished without writing a file.",
     ],
     [{ operation: "frames", input: CLIP, times: [9] }, "No frames were written."],
-    [{ operation: "transform", input: CLIP, crop: { x: 0, y: 0, width: 999, height: 2 } }, "FFmpeg failed: "],
+    [
+      { operation: "transform", input: CLIP, crop: { x: 0, y: 0, width: 999, height: 2 } },
+      "The crop is larger than clip.mp4 (176×96).",
+    ],
+    [{ operation: "transform", input: CLIP, aspect: "1:999" }, "FFmpeg failed: "],
   ])("%j", async ([op, message, output]) => {
     const assets = () => fs.readdirSync(inRoot("assets"), { recursive: true });
     const before = assets();

@@ -21,7 +21,13 @@ const ROTATIONS = { 0: [], 90: ["transpose=clock"], 180: ["hflip", "vflip"], 270
 const FLIPS = { none: [], horizontal: ["hflip"], vertical: ["vflip"] };
 
 export function transform(op: Operation<"transform">, { source, ext, output }: BuildContext): Build {
-  if (!pictureOf(source)) throw new OperationError(`${nameOf(source)} has no picture to transform.`);
+  const picture = pictureOf(source);
+  if (!picture) throw new OperationError(`${nameOf(source)} has no picture to transform.`);
+  if (op.crop && (op.crop.width > picture.width || op.crop.height > picture.height)) {
+    throw new OperationError(
+      `The crop is larger than ${nameOf(source)} (${picture.width}×${picture.height}).`,
+    );
+  }
   const filters = [...cropFilters(op), ...ROTATIONS[op.rotate], ...FLIPS[op.flip], ...fitFilters(op)];
   if (filters.length === 0)
     throw new OperationError("transform needs at least one of crop, aspect, rotate, flip, width, or height.");

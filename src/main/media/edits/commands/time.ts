@@ -7,15 +7,16 @@ import { keepsFormat, short, slice, when, type Build, type BuildContext } from "
 import { encodeAsSource } from "./encoders.ts";
 
 export function trim(op: Operation<"trim">, context: BuildContext): Build {
-  const { source, output } = context;
+  const { source, ext, output } = context;
   const cut = slice(op, source);
   if (op.fast && !keepsFormat(context)) {
     throw new OperationError(
       "fast trims keep the source format; leave output's extension as the source's, or drop fast.",
     );
   }
+  // Only a .mov file takes a copy of a camera's timecode and data tracks.
   const ending = op.fast
-    ? ["-map", "0", "-c", "copy", "-avoid_negative_ts", "make_zero", output]
+    ? ["-map", "0", ...when(ext !== "mov", "-dn"), "-c", "copy", "-avoid_negative_ts", "make_zero", output]
     : encodeAsSource(context);
   return {
     passes: [[...cut.before, ...inputArgs(source.abs), ...cut.after, ...ending]],
