@@ -3,6 +3,7 @@ import path from "node:path";
 import { probeVideo } from "../../background/video-io/index.ts";
 import { ffmpegPath, inputArgs, lastLines, run } from "../../render/ffmpeg/index.ts";
 import { isRegularFile, resolveInside } from "../../workspace/index.ts";
+import { downscale } from "../images/model-image.ts";
 import { PENDING, type VideoInput } from "./plan.ts";
 
 /** An input as a file that can be sent: a clip, or a JPEG. */
@@ -25,8 +26,11 @@ export async function materialise(root: string, input: VideoInput, dir: string):
   if (kind === "video") return { file: source, kind, label };
 
   const file = path.join(dir, `${fs.readdirSync(dir).length + 1}.jpg`);
+  // ffmpeg would put a logo's black letters on black. It gets the stills that only it can read.
+  const still = kind === "image" && (await downscale(source).catch(() => null));
   const seconds = kind === "image" ? 0 : await pictureSeconds(source);
-  if (kind === "last-frame") {
+  if (still) await fs.promises.writeFile(file, still.data);
+  else if (kind === "last-frame") {
     await writeFrame(source, file, Math.max(0, seconds - 1), "last");
     // A slow clip has no frame in its last second, and some files tell only the length of their longer sound.
     if (!fs.existsSync(file)) await writeFrame(source, file, 0, "last");

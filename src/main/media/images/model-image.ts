@@ -27,7 +27,8 @@ export async function modelImage(file: string): Promise<ModelImage | null> {
   return image;
 }
 
-async function downscale(file: string): Promise<ModelImage> {
+/** Like `modelImage`, but uncached, and it throws for a picture that can't be decoded. */
+export async function downscale(file: string): Promise<ModelImage> {
   const { default: sharp } = await import("sharp");
   sharp.cache(false); // It would remember files by their path and miss that one has changed.
   const data = await sharp(file)
