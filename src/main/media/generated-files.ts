@@ -14,11 +14,17 @@ import {
 export const safeId = (id: string, fallback: string): string =>
   id.replace(/[^\w-]+/g, "_").slice(0, 48) || fallback;
 
+export interface GeneratedFile {
+  /** Whole, or in pieces. */
+  bytes: Uint8Array | Uint8Array[];
+  ext: string;
+}
+
 /** Writes "<stem>-<time>.<ext>", never over another file, and returns its workspace path. */
 export async function writeGenerated(
   { root }: Workspace,
   stem: string,
-  { bytes, ext }: { bytes: Uint8Array; ext: string },
+  { bytes, ext }: GeneratedFile,
 ): Promise<string> {
   const wanted = resolveInside(root, `${stem}-${Date.now()}.${ext}`);
   return toRel(root, await placeFile(wanted, (file) => fs.promises.writeFile(file, bytes)));

@@ -12,12 +12,12 @@ export type GatewayProvider = ReturnType<typeof createGateway>;
  * Returns a client of the service's AI gateway. Make one for every use, so that the current key and address count.
  * Always take models from it: given a bare model id, the `ai` package would call an address of its own.
  */
-export async function gatewayProvider(): Promise<GatewayProvider> {
+export async function gatewayProvider(fetch = serviceFetch): Promise<GatewayProvider> {
   const { createGateway } = await import("ai");
   return createGateway({
     apiKey: accountKey(),
     baseURL: serviceEndpoint("/api/v1/gateway"),
-    fetch: serviceFetch,
+    fetch,
   });
 }
 

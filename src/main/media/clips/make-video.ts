@@ -6,6 +6,7 @@ import { accountKey, gatewayProvider } from "../../service/index.ts";
 import { existsInside, resolveInside, type Workspace } from "../../workspace/index.ts";
 import { primaryFormat } from "../art-direction.ts";
 import { readableImageError } from "../readable-error.ts";
+import { ClipReceiver } from "./clip-receiver.ts";
 import { materialise } from "./materialise.ts";
 import { planVideo, type VideoInput, type VideoPlan } from "./plan.ts";
 import { hostingAvailable, InputSender } from "./uploads.ts";
@@ -27,7 +28,7 @@ export async function makeVideo({
   assetId,
   prompt,
   wantedSeconds,
-}: VideoRequest): Promise<{ bytes: Uint8Array; ext: "mp4"; generation: VideoGeneration }> {
+}: VideoRequest): Promise<{ bytes: Uint8Array[]; ext: "mp4"; generation: VideoGeneration }> {
   accountKey(); // Signed out, the plan would blame missing storage.
   const { root } = workspace;
   const exists = (rel: string) => existsInside(root, rel);
@@ -59,8 +60,15 @@ export async function makeVideo({
   };
 }
 
-async function askModel(root: string, plan: VideoPlan, text: string, portrait: boolean): Promise<Uint8Array> {
-  const [gateway, ai] = await Promise.all([gatewayProvider(), import("ai")]);
+/** Returns the clip in pieces; none for an empty one. */
+async function askModel(
+  root: string,
+  plan: VideoPlan,
+  text: string,
+  portrait: boolean,
+): Promise<Uint8Array[]> {
+  const receiver = new ClipReceiver();
+  const [gateway, ai] = await Promise.all([gatewayProvider(receiver.fetch), import("ai")]);
   using sender = new InputSender(plan.model);
   const send: Send = async (input) => {
     // Gone before the minutes that the model takes, in which the app may quit.
@@ -78,10 +86,10 @@ async function askModel(root: string, plan: VideoPlan, text: string, portrait: b
         ? await motionOptions(plan, text, send)
         : await clipOptions(plan, text, portrait, send)),
     });
-    // The client's own decoding takes seconds for a large clip.
-    return Buffer.from(video.base64, "base64");
+    // A clip that came as an address was downloaded by the client.
+    return video.uint8Array.length > 0 ? [video.uint8Array] : receiver.pieces;
   } catch (error) {
-    if (ai.NoVideoGeneratedError.isInstance(error)) return new Uint8Array();
+    if (ai.NoVideoGeneratedError.isInstance(error)) return [];
     throw error;
   }
 }

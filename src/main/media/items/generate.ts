@@ -16,7 +16,7 @@ import { composeMusic, generateSoundEffect } from "../../narration/index.ts";
 import { existsInside, MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { makeVideo } from "../clips/make-video.ts";
 import { orderByDependencies, videoSources } from "../clips/order.ts";
-import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
+import { removeReplaced, safeId, writeGenerated, type GeneratedFile } from "../generated-files.ts";
 import { makeImage } from "../images/stills.ts";
 import { itemOn } from "../places.ts";
 import type { InVideo } from "./media-plan.ts";
@@ -128,7 +128,7 @@ async function make(
   board: Storyboard,
   { asset, scene }: MediaPlace,
   prompt: string,
-): Promise<{ bytes: Uint8Array; ext: string; generation?: VideoGeneration }> {
+): Promise<GeneratedFile & { generation?: VideoGeneration }> {
   switch (asset.kind) {
     case "image":
       return makeImage({ ...video, scene, prompt });

@@ -92,7 +92,7 @@ test("a clip's inputs travel inline or hosted, and uploads are deleted after a f
   const { service, workspace, slug } = await signedIn();
   const inWorkspace = (rel: string) => path.join(workspace.root, rel);
   await makeSlowClip(inWorkspace("assets/move.mov"));
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(
+  await sharp({ create: { width: 8, height: 8, channels: 4, background: "transparent" } }).toFile(
     inWorkspace("assets/hero.png"),
   );
   workspace.updateVideoSettings(slug, {
@@ -128,6 +128,8 @@ test("a clip's inputs travel inline or hosted, and uploads are deleted after a f
     generateAudio: false,
     inputReferences: [{ type: "file" }, { type: "url", mediaType: "video/mp4" }],
   });
+  const hero = sharp(Buffer.from(cast!.json.inputReferences[0].data, "base64"));
+  expect((await hero.stats()).channels[0]!.min).toBe(255);
   const board = workspace.getStoryboard(slug);
   expect(mediaItems(board)[0]!.asset.generation).toMatchObject({ mode: "motion", duration: 4 });
 
@@ -161,6 +163,25 @@ test("a clip's inputs travel inline or hosted, and uploads are deleted after a f
   }
   expect(workspace.getStoryboard(slug)).toEqual(board);
   await expect.poll(() => service.stored.size).toBe(0);
+});
+
+test("a clip arrives whole, however its answer is escaped and cut into pieces", async () => {
+  const { service, workspace, slug } = await signedIn();
+  workspace.saveStoryboard(slug, { scenes: [], media: [clip("a")] });
+  const bytes = Buffer.from("+/+/AbCd+/8=", "base64");
+  const data = String.raw`\u002B\/+/Ab\nCd\u002b/8\u003d`;
+  const answer = `: wait\n\ndata: {"type":"result","videos":[{"type":"base64","data": "${data}","mediaType":"video/mp4"}]}\n\n`;
+  const byteByByte = new TransformStream({
+    transform: (chunk: Uint8Array, out) => chunk.forEach((byte) => out.enqueue(Uint8Array.of(byte))),
+  });
+  service.script(FILM, () => new Response(answer));
+  const { fetch } = globalThis;
+  using _fetch = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
+    const response = await fetch(url, init);
+    return `${url}`.endsWith("video-model") ? new Response(response.body!.pipeThrough(byteByByte)) : response;
+  });
+  const { media } = await generateMedia({ workspace, slug, assetId: "a" });
+  expect(fs.readFileSync(path.join(workspace.root, media![0]!.path!))).toEqual(bytes);
 });
 
 test("the last frame is found in a slow clip whose sound goes on", async () => {
