@@ -9,7 +9,7 @@ export type ImageModelSpec =
   | { api: "image" | "language"; id: string }
   | { api: "openai"; id: string; quality: "low" | "medium" | "high" };
 
-export const IMAGE_TIER_MODELS: Readonly<Record<ImageTier, ImageModelSpec>> = {
+const IMAGE_TIER_MODELS: Readonly<Record<ImageTier, ImageModelSpec>> = {
   fast: { api: "image", id: "spacexai/grok-imagine-image" },
   balanced: { api: "language", id: "google/gemini-nano-banana-2.1" },
   high: { api: "openai", id: "openai/gpt-image-2.5-sunburst", quality: "medium" },

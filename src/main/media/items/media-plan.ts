@@ -4,7 +4,6 @@ import type { VideoSettings } from "../../../shared/media/video-models.ts";
 import { assetKind, type AssetEntry, type AssetKind } from "../../../shared/workspace/files.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
 import {
-  findMedia,
   mediaItems,
   newMediaItemId,
   patchMedia,
@@ -44,12 +43,7 @@ export function syncBriefMedia({ workspace, slug }: InVideo): Storyboard {
   const fresh = workspace
     .listReferences(slug)
     .filter((file) => file.assetKind !== "other" && !known.has(file.path));
-  if (fresh.length === 0) {
-    // An item that was written without an id gets another at each reading, and could never be generated.
-    const again = workspace.getStoryboard(slug);
-    const hasStoredIds = mediaItems(board).every(({ asset }) => findMedia(again, asset.id));
-    return hasStoredIds ? board : save({ workspace, slug }, board);
-  }
+  if (fresh.length === 0) return board;
   return save(
     { workspace, slug },
     {

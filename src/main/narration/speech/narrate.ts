@@ -12,7 +12,7 @@ import {
 } from "../../workspace/index.ts";
 import { MP3, requireAudio, speechJson, type Sparse } from "./client.ts";
 
-export const DEFAULT_MODEL = "eleven_multilingual_v2";
+const DEFAULT_MODEL = "eleven_multilingual_v2";
 
 type Alignment = Sparse<{
   characters: string[];

@@ -7,7 +7,7 @@ import { putFile, requestUploadPlan } from "../../service/index.ts";
 import { assertRegularFile } from "../../workspace/index.ts";
 import { speechJson, type Sparse } from "./client.ts";
 
-export const STT_MODEL = "scribe_v2";
+const STT_MODEL = "scribe_v2";
 
 export interface SpeechTranscript {
   /** Tokens of every type, timed from the start of the file. */
@@ -80,7 +80,7 @@ async function transcriptionSource(
 }
 
 /** Writes a small mono MP3 of a file's sound: enough for speech. */
-export async function extractSpeechAudio(input: string, output: string, signal?: AbortSignal): Promise<void> {
+async function extractSpeechAudio(input: string, output: string, signal?: AbortSignal): Promise<void> {
   const args = [
     "-y",
     "-v",
