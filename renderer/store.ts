@@ -33,6 +33,10 @@ export class Store<State> {
 export const useStore = <State>(store: Store<State>): State =>
   useSyncExternalStore(store.subscribe, () => store.state);
 
+/** One fact of a store; redraws only when that changes. `select` must return the same value for the same state. */
+export const useSelected = <State, Fact>(store: Store<State>, select: (state: State) => Fact): Fact =>
+  useSyncExternalStore(store.subscribe, () => select(store.state));
+
 /**
  * A value of the process, which pushes its every change. It is requested once, when the first screen shows it,
  * and undefined until it is known.

@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SYSTEM_CLOCK } from "../../clock.ts";
+import type { NarrationBridge } from "../narration.ts";
+import { TakeRecorder } from "./take-recorder.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers().unstubAllGlobals());
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+/** A recorder on fake devices. Every step that waits can be held, and then answered or failed. */
+function setUp({ lossless = true, refusesToStart = false } = {}) {
+  const sent: string[] = [];
+  const errors: string[] = [];
+  const held = new Map<string, PromiseWithResolvers<void>>();
+  const hold = (step: string) => held.set(step, Promise.withResolvers()).get(step)!;
+  const request = async (name: string, detail?: unknown) => {
+    sent.push([name, detail].join(" ").trim());
+    await held.get(name)?.promise;
+    return { takeId: "t1" };
+  };
+  const bridge = {
+    beginTake: (_slug: string, _id: string, { sampleRate }: { sampleRate?: number }) =>
+      request("begin", sampleRate),
+    appendTake: (_id: string, bytes: Uint8Array) => request("chunk", bytes[0]),
+    appendTakePcm: (_id: string, samples: Float32Array) => request("pcm", samples.length),
+    finishTake: () => request("finish"),
+    cancelTake: () => request("cancel"),
+  } as unknown as NarrationBridge;
+
+  const open = new Set<string>();
+  const devices = { chunk: (_byte: number) => {}, samples: (_count: number) => {} };
+  class FakeRecorder extends EventTarget {
+    static isTypeSupported = () => true;
+    state = "inactive";
+    start() {
+      if (refusesToStart) throw new Error("No encoder.");
+      this.state = "recording";
+      open.add("recorder");
+      devices.chunk = (byte) => {
+        const arrayBuffer = async () => (await held.get(`read ${byte}`)?.promise, Uint8Array.of(byte).buffer);
+        this.dispatchEvent(Object.assign(new Event("dataavailable"), { data: { size: 1, arrayBuffer } }));
+      };
+    }
+    pause() {}
+    resume() {}
+    stop() {
+      this.state = "inactive";
+      open.delete("recorder");
+      setTimeout(() => (devices.chunk(99), this.dispatchEvent(new Event("stop"))));
+    }
+  }
+  vi.stubGlobal("MediaRecorder", FakeRecorder).stubGlobal("MediaStream", class {});
+  const track = Object.assign(new EventTarget(), { kind: "audio", readyState: "live" });
+  const stream = { getAudioTracks: () => [track] } as unknown as MediaStream;
+
+  const onSaved = vi.fn();
+  const recorder = new TakeRecorder({
+    ...{ slug: "trip", sectionId: "a", bridge, clock: SYSTEM_CLOCK, onSaved, onSaving: () => {} },
+    onError: (error) => errors.push((error as Error).message),
+    async startPcmCapture(_stream, onSamples) {
+      await held.get("capture")?.promise;
+      if (!lossless) return undefined;
+      open.add("capture");
+      devices.samples = (count) => onSamples(new Float32Array(count));
+      return {
+        sampleRate: 44_100,
+        setRecording() {},
+        flush: async () => devices.samples(7),
+        close: () => open.delete("capture"),
+      };
+    },
+  });
+  return {
+    ...{ recorder, sent, errors, hold, devices, track, onSaved },
+    start: () => (void recorder.start({ stream, video: false }), settle()),
+    async expectEnded() {
+      await settle();
+      expect([recorder.state.state, open.size, vi.getTimerCount()]).toEqual(["idle", 0, 0]);
+    },
+  };
+}
+
+test("uploads in the order of capture however late reads and answers come, and leaves pauses out", async () => {
+  const { recorder, start, sent, hold, devices, onSaved, expectEnded } = setUp();
+  await start();
+  await start();
+  const [read, append] = [hold("read 1"), hold("pcm")];
+  devices.chunk(1);
+  devices.samples(40_000);
+  devices.samples(9000);
+  devices.chunk(2);
+  await vi.advanceTimersByTimeAsync(1100);
+  recorder.pause();
+  await vi.advanceTimersByTimeAsync(5000);
+  recorder.resume();
+  await vi.advanceTimersByTimeAsync(400);
+  recorder.pause();
+  void recorder.stop();
+  read.resolve();
+  await settle();
+  expect(recorder.state).toEqual({ state: "saving", elapsed: 1.5 });
+  expect(sent.at(-1)).toBe("pcm 49000");
+  append.resolve();
+  await expectEnded();
+  expect(sent).toEqual(["begin 44100", "chunk 1", "pcm 49000", "chunk 2", "pcm 7", "chunk 99", "finish"]);
+  expect(onSaved).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["opening the capture", "capture", []],
+  ["opening the take", "begin", ["begin 44100", "cancel"]],
+  ["recording", "", ["begin 44100", "cancel"]],
+  ["paused", "", ["begin 44100", "cancel"]],
+  ["saving", "pcm", ["begin 44100", "pcm 7", "chunk 99", "finish"]],
+])("cancelling or leaving while %s", async (state, step, requests) => {
+  for (const atOnce of [false, true]) {
+    const { recorder, start, sent, errors, hold, expectEnded } = setUp();
+    const held = hold(step);
+    await start();
+    if (state === "paused") recorder.pause();
+    if (state === "saving") void recorder.stop();
+    await settle();
+    void recorder.cancel({ atOnce });
+    // None of these may revive the take.
+    for (const action of ["pause", "resume", "stop"] as const) void recorder[action]();
+    held.resolve();
+    await expectEnded();
+    expect([sent, errors, recorder.state.elapsed]).toEqual([requests, [], 0]);
+  }
+});
+
+test("leaving cancels the take without waiting for an append", async () => {
+  const { recorder, start, sent, errors, hold, devices } = setUp();
+  await start();
+  const append = hold("chunk");
+  devices.chunk(1);
+  await settle();
+  await recorder.cancel({ atOnce: true });
+  append.reject(new Error("That recording has already finished."));
+  await settle();
+  expect([sent.at(-1), errors]).toEqual(["cancel", []]);
+});
+
+test.each([
+  ["begin", ["begin 44100"], 1],
+  ["pcm", ["begin 44100", "pcm 48000", "pcm 7", "chunk 99", "cancel"], 2],
+  ["finish", ["begin 44100", "pcm 48000", "pcm 7", "chunk 99", "finish"], 1],
+])("a refused %s is shown, and nothing stays open", async (step, requests, notices) => {
+  const { recorder, start, sent, errors, hold, devices, onSaved, expectEnded } = setUp();
+  const { promise, reject } = hold(step);
+  promise.catch(() => {});
+  reject(new Error("No."));
+  await start();
+  devices.samples(48_000);
+  await settle();
+  expect(errors).toEqual(step === "finish" ? [] : ["No."]);
+  void recorder.stop();
+  await expectEnded();
+  expect([sent, errors.length, onSaved.mock.calls]).toEqual([requests, notices, []]);
+});
+
+test("a recorder that doesn't start cancels the take that was opened", async () => {
+  const { start, sent, errors, expectEnded } = setUp({ refusesToStart: true });
+  await start();
+  await expectEnded();
+  expect([sent, errors]).toEqual([["begin 44100", "cancel"], ["No encoder."]]);
+});
+
+test("an unplugged microphone saves the take, also one without lossless audio", async () => {
+  const { start, sent, errors, track, expectEnded } = setUp({ lossless: false });
+  await start();
+  track.dispatchEvent(new Event("ended"));
+  await expectEnded();
+  expect(sent).toEqual(["begin", "chunk 99", "finish"]);
+  expect(errors).toEqual(["That device isn't available. Choose another one."]);
+});

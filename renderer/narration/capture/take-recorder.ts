@@ -1,0 +1,113 @@
+import { Store } from "../../store.ts";
+import type { NarrationContext } from "../narration.ts";
+import { Take, type TakeOptions } from "./take.ts";
+
+const TICK_MS = 200;
+
+export type RecorderState = "idle" | "starting" | "recording" | "paused" | "saving";
+
+export interface TakeRecorderOptions
+  extends NarrationContext, Pick<TakeOptions, "sectionId" | "startPcmCapture"> {
+  /** Called when the process has saved a take; the recorder is "saving" until that has settled. */
+  onSaved(): unknown;
+  /** Is handed each save as it begins, so that the window can wait for it before it closes. */
+  onSaving(saving: Promise<void>): void;
+}
+
+export const isRunning = (state: RecorderState) => state === "recording" || state === "paused";
+
+/** Records the takes of one section, one at a time. Every failure goes to `onError`; `elapsed` leaves pauses out. */
+export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number }> {
+  readonly #options: TakeRecorderOptions;
+  /** The take that can still be stopped or cancelled. One that is being saved is no longer here. */
+  #take: Take | undefined;
+  /** Milliseconds recorded before the last pause. */
+  #banked = 0;
+  #resumedAt = 0;
+  #cancelTick = () => {};
+
+  constructor(options: TakeRecorderOptions) {
+    super({ state: "idle", elapsed: 0 });
+    this.#options = options;
+  }
+
+  async start({ stream, video }: Pick<TakeOptions, "stream" | "video">): Promise<void> {
+    if (this.state.state !== "idle") return;
+    const { onError } = this.#options;
+    this.#enter("starting");
+    const onInterrupted = (error: unknown) => {
+      onError(error);
+      void this.stop();
+    };
+    const take = new Take({ ...this.#options, stream, video, onUploadError: onError, onInterrupted });
+    this.#take = take;
+    try {
+      await take.started;
+    } catch (error) {
+      if (this.#take !== take) return;
+      onError(error);
+      return this.cancel();
+    }
+    if (this.#take !== take) return;
+    this.#banked = 0;
+    this.#run();
+  }
+
+  pause(): void {
+    if (!this.#take || this.state.state !== "recording") return;
+    this.#take.pause();
+    this.#banked = this.#recorded();
+    this.#enter("paused", this.#banked / 1000);
+  }
+
+  resume(): void {
+    if (!this.#take || this.state.state !== "paused") return;
+    this.#take.resume();
+    this.#run();
+  }
+
+  async stop(): Promise<void> {
+    const take = isRunning(this.state.state) ? this.#letGo() : undefined;
+    if (!take) return;
+    const { onSaved, onSaving, onError } = this.#options;
+    this.#enter("saving");
+    const saving = take.finish().then(async () => void (await onSaved()), onError);
+    onSaving(saving);
+    await saving;
+    this.#enter("idle");
+  }
+
+  /** Discards the take, unless it is being saved. With `atOnce` no append is waited for. */
+  async cancel({ atOnce = false } = {}): Promise<void> {
+    const take = this.#letGo();
+    if (!take) return;
+    await take.discard({ atOnce });
+    this.#enter("idle", 0);
+  }
+
+  #letGo(): Take | undefined {
+    const take = this.#take;
+    this.#take = undefined;
+    this.#cancelTick();
+    return take;
+  }
+
+  #recorded(): number {
+    return this.#banked + this.#options.clock.now() - this.#resumedAt;
+  }
+
+  #run(): void {
+    const { clock } = this.#options;
+    const tick = () => {
+      this.#enter("recording", this.#recorded() / 1000);
+      this.#cancelTick = clock.after(TICK_MS, tick);
+    };
+    this.#resumedAt = clock.now();
+    tick();
+  }
+
+  #enter(state: RecorderState, elapsed = this.state.elapsed): void {
+    this.#cancelTick();
+    this.set({ state, elapsed });
+  }
+}

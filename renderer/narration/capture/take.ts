@@ -1,0 +1,168 @@
+import { SerialQueue } from "../../../src/shared/base/serial-queue.ts";
+import type { NarrationBridge } from "../narration.ts";
+import type { PcmCapture, startPcmCapture } from "./pcm-capture.ts";
+
+export const DEVICE_GONE = "That device isn't available. Choose another one.";
+
+/** With the recorder's slices, that makes about two requests a second. */
+const PCM_SEND_SAMPLES = 48_000;
+const SLICE_MS = 1000;
+
+export interface TakeOptions {
+  slug: string;
+  sectionId: string;
+  bridge: NarrationBridge;
+  startPcmCapture: typeof startPcmCapture;
+  stream: MediaStream;
+  video: boolean;
+  /** Called at the first append that fails. The take goes on, but can't be finished. */
+  onUploadError(error: unknown): void;
+  /** Called when a device or the media recorder has ended. What was recorded can be finished. */
+  onInterrupted(error: unknown): void;
+}
+
+/** One take on its way to the process, as recorder chunks and raw samples. It ends with `finish` or `discard`. */
+export class Take {
+  readonly #options: TakeOptions;
+  readonly #uploads = new SerialQueue();
+  readonly #watching = new AbortController();
+  /** Resolves when it records, or was discarded before that. After a failure it still has to be discarded. */
+  readonly started: Promise<void>;
+  #id: string | undefined;
+  #recorder: MediaRecorder | undefined;
+  /** Resolves after the recorder's last chunk. */
+  #stopped: Promise<unknown> | undefined;
+  #pcm: PcmCapture | undefined;
+  #blocks: Float32Array[] = [];
+  #failure: { error: unknown } | undefined;
+  #isDiscarded = false;
+
+  constructor(options: TakeOptions) {
+    this.#options = options;
+    this.started = this.#start();
+  }
+
+  pause(): void {
+    this.#recorder!.pause();
+    this.#pcm?.setRecording(false);
+  }
+
+  resume(): void {
+    this.#recorder!.resume();
+    this.#pcm?.setRecording(true);
+  }
+
+  /** Sends the rest and has the take saved. Rejects with the first failed append, after cancelling the take. */
+  async finish(): Promise<void> {
+    this.#watching.abort();
+    this.#pcm?.setRecording(false);
+    await this.#pcm?.flush();
+    this.#sendSamples();
+    this.#release();
+    await this.#stopped;
+    await this.#uploads.settled();
+    if (!this.#failure) return this.#options.bridge.finishTake(this.#options.slug, this.#id!);
+    await this.discard();
+    throw this.#failure.error;
+  }
+
+  /** Never rejects. The appends that are queued are waited for, unless it is to be cancelled `atOnce`. */
+  async discard({ atOnce = false } = {}): Promise<void> {
+    this.#isDiscarded = true;
+    this.#release();
+    await this.started.catch(() => {});
+    this.#release(); // whatever the start has opened meanwhile
+    if (!atOnce) await this.#uploads.settled();
+    const id = this.#id;
+    this.#id = undefined;
+    if (id) await this.#options.bridge.cancelTake(id).catch(() => {});
+  }
+
+  async #start(): Promise<void> {
+    const { slug, sectionId, bridge, stream, video, startPcmCapture, onInterrupted } = this.#options;
+    const tracks = video ? stream.getTracks() : stream.getAudioTracks();
+    const hasCamera = tracks.some(({ kind }) => kind === "video");
+    const recorder = new MediaRecorder(new MediaStream(tracks), {
+      mimeType: recorderMime(hasCamera),
+      ...(video ? CAMERA_QUALITY : { audioBitsPerSecond: 256_000 }),
+    });
+    this.#recorder = recorder;
+
+    this.#pcm = await startPcmCapture(stream, (block) => this.#queueSamples(block));
+    if (this.#isDiscarded) return;
+    const input = {
+      video: hasCamera,
+      replace: false,
+      ...(this.#pcm && { sampleRate: this.#pcm.sampleRate }),
+    };
+    this.#id = (await bridge.beginTake(slug, sectionId, input)).takeId;
+    if (this.#isDiscarded) return;
+    if (tracks.some(({ readyState }) => readyState === "ended")) throw new Error(DEVICE_GONE);
+
+    const { signal } = this.#watching;
+    for (const track of tracks)
+      track.addEventListener("ended", () => onInterrupted(new Error(DEVICE_GONE)), { signal });
+    recorder.addEventListener("error", ({ error }) => onInterrupted(error), { signal });
+    recorder.addEventListener("dataavailable", ({ data }) => {
+      // Read in its turn: reading takes time, and a later chunk mustn't overtake.
+      if (data.size > 0)
+        this.#upload(async (id) => bridge.appendTake(id, new Uint8Array(await data.arrayBuffer())));
+    });
+    this.#stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve));
+    this.#pcm?.setRecording(true);
+    recorder.start(SLICE_MS);
+  }
+
+  #queueSamples(block: Float32Array): void {
+    this.#blocks.push(block);
+    if (sampleCount(this.#blocks) >= PCM_SEND_SAMPLES) this.#sendSamples();
+  }
+
+  #sendSamples(): void {
+    const blocks = this.#blocks.splice(0);
+    if (blocks.length === 0) return;
+    const samples = new Float32Array(sampleCount(blocks));
+    let filled = 0;
+    for (const block of blocks) {
+      samples.set(block, filled);
+      filled += block.length;
+    }
+    this.#upload((id) => this.#options.bridge.appendTakePcm(id, samples));
+  }
+
+  #upload(append: (takeId: string) => Promise<void>): void {
+    const id = this.#id;
+    if (!id || this.#isDiscarded) return;
+    void this.#uploads.run(() =>
+      append(id).catch((error: unknown) => {
+        if (this.#failure || this.#isDiscarded) return;
+        this.#failure = { error };
+        this.#options.onUploadError(error);
+      }),
+    );
+  }
+
+  #release(): void {
+    this.#watching.abort();
+    this.#pcm?.close();
+    this.#pcm = undefined;
+    if (this.#recorder && this.#recorder.state !== "inactive") this.#recorder.stop();
+  }
+}
+
+/** Frequent key frames let the player jump over a cut without decoding all that lies before. */
+const CAMERA_QUALITY = {
+  audioBitsPerSecond: 128_000,
+  videoBitsPerSecond: 5_000_000,
+  videoKeyFrameIntervalDuration: 1000,
+};
+
+const sampleCount = (blocks: readonly Float32Array[]) => blocks.reduce((sum, { length }) => sum + length, 0);
+
+/** Always WebM, which the process keeps as it is. An empty text leaves the choice to the recorder. */
+function recorderMime(video: boolean): string {
+  const candidates = video
+    ? ["video/webm;codecs=vp9,opus", "video/webm;codecs=vp8,opus", "video/webm"]
+    : ["audio/webm;codecs=opus", "audio/webm"];
+  return candidates.find((type) => MediaRecorder.isTypeSupported(type)) ?? "";
+}

@@ -1,0 +1,148 @@
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { onSaveNow } from "../../../src/shared/bridge/index.ts";
+import { api, ipcErrorMessage } from "../../api.ts";
+import type { Narration } from "../narration.ts";
+import { startPcmCapture } from "./pcm-capture.ts";
+import { TakeRecorder } from "./take-recorder.ts";
+import { DEVICE_GONE } from "./take.ts";
+
+export type DeviceKind = "microphone" | "camera";
+export type Access = "pending" | "granted" | "denied";
+
+/** The devices, once the app may use one. The camera is asked for only while it is wanted. */
+export function useMediaDevices({ camera }: { camera: boolean }) {
+  const micAccess = useAccess("microphone", true);
+  const cameraAccess = useAccess("camera", camera);
+  const [devices, setDevices] = useState<MediaDeviceInfo[]>();
+  const relist = useCallback(() => {
+    navigator.mediaDevices.enumerateDevices().then(setDevices, () => setDevices((known) => known ?? []));
+  }, []);
+  useEffect(() => {
+    if (micAccess === "granted" || cameraAccess === "granted") relist();
+    navigator.mediaDevices.addEventListener("devicechange", relist);
+    return () => navigator.mediaDevices.removeEventListener("devicechange", relist);
+  }, [micAccess, cameraAccess, relist]);
+
+  const ofKind = (wanted: MediaDeviceKind) =>
+    (devices ?? []).filter(({ kind, deviceId }) => kind === wanted && deviceId);
+  const [mics, cameras, outputs] = [ofKind("audioinput"), ofKind("videoinput"), ofKind("audiooutput")];
+  return { mics, cameras, outputs, isListed: devices !== undefined, micAccess, cameraAccess, relist };
+}
+
+function useAccess(kind: DeviceKind, wanted: boolean): Access {
+  const [access, setAccess] = useState<Access>("pending");
+  useEffect(() => {
+    if (!wanted || access !== "pending") return;
+    let isCurrent = true;
+    api.narration.mediaAccess(kind).then(
+      (answer) => isCurrent && setAccess(answer),
+      () => {},
+    );
+    return () => void (isCurrent = false);
+  }, [kind, wanted, access]);
+  return access;
+}
+
+/** Without an id, the system's default device is used. */
+export interface StreamRequest {
+  micId: string | undefined;
+  cameraId: string | undefined;
+  video: boolean;
+  enabled: boolean;
+}
+
+/** The live stream, or why there is none. After a failure it tries again when a device or the person comes back. */
+export function useMediaStream({ micId, cameraId, video, enabled }: StreamRequest): {
+  stream?: MediaStream;
+  error?: string;
+} {
+  const [result, setResult] = useState<{ stream?: MediaStream; error?: string }>({});
+  useEffect(() => {
+    if (!enabled) return;
+    const ended = new AbortController();
+    let live: MediaStream | undefined;
+    const fail = (error: string) => {
+      const failed = new AbortController();
+      const retry = () => {
+        failed.abort();
+        void open();
+      };
+      const signal = AbortSignal.any([ended.signal, failed.signal]);
+      navigator.mediaDevices.addEventListener("devicechange", retry, { signal });
+      addEventListener("focus", retry, { signal });
+      setResult({ error });
+    };
+    const open = async () => {
+      try {
+        const stream = await navigator.mediaDevices.getUserMedia(constraints({ micId, cameraId, video }));
+        if (ended.signal.aborted) return stopTracks(stream);
+        live = stream;
+        const onEnded = () => {
+          if (live !== stream) return;
+          live = undefined;
+          stopTracks(stream);
+          fail(DEVICE_GONE);
+        };
+        for (const track of stream.getTracks())
+          track.addEventListener("ended", onEnded, { signal: ended.signal });
+        setResult({ stream });
+      } catch (error) {
+        if (!ended.signal.aborted) fail(STREAM_ERRORS[(error as Error).name] ?? ipcErrorMessage(error));
+      }
+    };
+    void open();
+    return () => {
+      ended.abort();
+      stopTracks(live);
+      setResult({});
+    };
+  }, [micId, cameraId, video, enabled]);
+  return result;
+}
+
+const stopTracks = (stream: MediaStream | undefined) => stream?.getTracks().forEach((track) => track.stop());
+
+const STREAM_ERRORS: Record<string, string> = {
+  NotAllowedError: "Ostrel isn't allowed to use your microphone or camera.",
+  NotFoundError: DEVICE_GONE,
+  OverconstrainedError: DEVICE_GONE,
+  NotReadableError: "Another app is using that device.",
+};
+
+/** The sound is taken as it is: cleaning it up is the finish's job. */
+function constraints({ micId, cameraId, video }: Omit<StreamRequest, "enabled">): MediaStreamConstraints {
+  const device = (id: string | undefined) => (id ? { deviceId: { exact: id } } : {});
+  return {
+    audio: {
+      ...device(micId),
+      echoCancellation: false,
+      noiseSuppression: false,
+      autoGainControl: false,
+      channelCount: 1,
+      sampleRate: 48_000,
+    },
+    video: video && {
+      ...device(cameraId),
+      width: { ideal: 1280 },
+      height: { ideal: 720 },
+      frameRate: { ideal: 30 },
+    },
+  };
+}
+
+/** Leaving the screen discards a running take. One that is being saved goes on, and a closing window waits for it. */
+export function useTakeRecorder(narration: Narration, sectionId: string): TakeRecorder {
+  const recorder = useMemo(
+    () =>
+      new TakeRecorder({
+        ...narration.context,
+        sectionId,
+        startPcmCapture,
+        onSaved: narration.refresh,
+        onSaving: (saving) => void saving.finally(onSaveNow(() => saving)),
+      }),
+    [narration, sectionId],
+  );
+  useEffect(() => () => void recorder.cancel({ atOnce: true }), [recorder]);
+  return recorder;
+}
