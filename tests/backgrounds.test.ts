@@ -70,11 +70,9 @@ test("a playing preview changes to the composite, and the export shows the same"
   };
   await expect.poll(stageContrast).toBeGreaterThan(80);
 
-  const alerts = await page.evaluateHandle(() => {
-    const seen: string[] = [];
-    const look = () =>
-      seen.push(...[...document.querySelectorAll("[role=alert]")].map((one) => one.textContent));
-    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  const problems = await page.evaluateHandle(() => {
+    const seen: unknown[] = [];
+    window.api.studio.onUpdate(({ diagnostics = [] }) => seen.push(...diagnostics));
     return seen;
   });
   await page.evaluate(([src, effect]) => window.api.background.setForFile("harbour", src, effect), [
@@ -86,7 +84,7 @@ test("a playing preview changes to the composite, and the export shows the same"
   await expect.poll(status, { timeout: 200_000 }).toMatchObject({ state: "ready" });
   await expect.poll(stageContrast).toSatisfy((contrast: number) => contrast > 0 && contrast < 50);
   await page.getByRole("button", { name: "Pause" }).click();
-  expect(await alerts.jsonValue()).toEqual([]);
+  expect(await problems.jsonValue()).toEqual([]);
 
   // A second clip whose composite isn't there yet.
   const [clip] = video.manifest.tracks[0]!.clips;
