@@ -1,5 +1,4 @@
 import fs from "node:fs";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as wait } from "node:timers/promises";
 import sharp from "sharp";
 import { resolveBackground, type BackgroundEffect } from "../../shared/background.ts";
@@ -44,12 +43,21 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start;
 }
 
+/** Also says the most that the thread computed in one go: on a busy machine it mostly waits for a processor. */
 async function longestStall(work: () => Promise<unknown>): Promise<string> {
-  const delays = monitorEventLoopDelay({ resolution: 1 });
-  delays.enable();
-  await work();
-  delays.disable();
-  return `${Math.round(delays.max / 1e6)} ms`;
+  const now = () => {
+    const { user, system } = process.threadCpuUsage();
+    return { clock: performance.now(), computed: (user + system) / 1000 };
+  };
+  let [last, stall, computed] = [now(), 0, 0];
+  const timer = setInterval(() => {
+    const tick = now();
+    stall = Math.max(stall, tick.clock - last.clock);
+    computed = Math.max(computed, tick.computed - last.computed);
+    last = tick;
+  }, 2);
+  await work().finally(() => clearInterval(timer));
+  return `${stall.toFixed(0)} ms (computing: ${computed.toFixed(0)} ms)`;
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;

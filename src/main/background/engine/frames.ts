@@ -1,7 +1,7 @@
 /** Raw frames out of footage and pictures, and into cached files. Every wait here ends with its job's signal. */
 import fs from "node:fs";
 import path from "node:path";
-import { setImmediate as breathe } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { RawImage, Size } from "../../../platform/contract.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
 import { inputArgs } from "../../render/ffmpeg/index.ts";
@@ -115,7 +115,7 @@ export async function rawImage(bytes: Uint8Array, { width, height }: Size): Prom
   const pixels = new Uint8Array(area * 4);
   for (let from = 0; from < area; from += SLICE_PIXELS) {
     fillOpaque(bytes, bytes.length / area, pixels, from, Math.min(area, from + SLICE_PIXELS));
-    await breathe();
+    await nextTurn();
   }
   return { pixels, width, height };
 }

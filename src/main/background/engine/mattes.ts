@@ -1,5 +1,6 @@
 /** A matte is the person's opacity in one frame, a byte a pixel. They are made and cached in segments of frames. */
 import fs from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { inputArgs } from "../../render/ffmpeg/index.ts";
 import { matteDir, matteKey, removeAbandoned, SEGMENT_FRAMES, segmentPath, touch } from "../cache.ts";
 import { untilCancelled } from "../cancellation.ts";
@@ -103,10 +104,14 @@ async function matteRun({
   for (;;) {
     const small = await smallFrames.read();
     if (!small) break;
-    // The large frame comes through its pipe while the model works.
-    const [alpha, full] = await Promise.all([matter.infer(small), fullFrames.read()]);
+    // While the model works, the large frame comes through its pipe and the luma is taken.
+    const [alpha, full, luma] = await Promise.all([
+      matter.infer(small),
+      fullFrames.read(),
+      nextTurn().then(() => lumaOf(small, matter.size.width, matter.size.height)),
+    ]);
     if (!full) break;
-    await emit(stabiliser.push(alpha, lumaOf(small, alpha.width, alpha.height)));
+    await emit(stabiliser.push(alpha, luma));
     waiting = full;
   }
   await emit(stabiliser.flush());

@@ -1,6 +1,7 @@
 /** The process's side of the matting protocol: one hidden page runs one model, and pulls frames from here. */
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { open } from "node:fs/promises";
+import { Readable } from "node:stream";
 import type { HiddenPage, HiddenPages } from "../../../platform/contract.ts";
 import { errorText } from "../../../shared/base/errors.ts";
 import { fieldsOf } from "../../../shared/base/objects.ts";
@@ -129,8 +130,11 @@ export class MattingSession {
     switch (`${request.method} ${action}`) {
       case "GET config":
         return Response.json({ modelId: this.model.id, ...this.model.config } satisfies MattingConfig);
-      case "GET model":
-        return new Response(await readFile(this.#file), { headers: BYTES });
+      case "GET model": {
+        // In pieces: copying it whole would hold the app up.
+        const pieces = (await open(this.#file)).createReadStream({ highWaterMark: 1 << 20 });
+        return new Response(Readable.toWeb(pieces) as ReadableStream, { headers: BYTES });
+      }
       case "GET next":
         this.#waiter?.(noContent());
         return new Promise((resolve) => {
