@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { Listeners } from "../../shared/base/listeners.ts";
 import { isPlainObject } from "../../shared/base/objects.ts";
 import type { Brief } from "../../shared/workspace/brief.ts";
 import type { VideoManifest } from "../../shared/schema/browser.ts";
@@ -46,6 +47,8 @@ export class Workspace {
   readonly root: string;
   manifest: WorkspaceManifest;
   readonly db: WorkspaceDb;
+  /** Told the path of each file that the user has saved, after its review was closed. */
+  readonly userSaves = new Listeners<[rel: string]>();
   private watcher: FolderWatch | null = null;
   private isClosed = false;
 
@@ -274,6 +277,7 @@ export class Workspace {
     } catch (error) {
       console.error(`[workspace] the review of ${rel} stays open`, error);
     }
+    this.userSaves.emit(rel);
   }
 
   listAssets(): AssetEntry[] {

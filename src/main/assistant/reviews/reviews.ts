@@ -29,11 +29,22 @@ export function recordBaseline(workspace: Workspace, path: string, conversationI
 /** The files that running tools are going to write. By folder: a tool may outlast the closing of its workspace. */
 const holds = new Set<{ root: string; path: string; conversationId: string }>();
 
-/** Keeps a file's review open although nothing has changed yet: generating takes minutes before it writes. */
+/**
+ * Keeps a file's review open although nothing has changed yet: generating takes minutes before it writes. What the
+ * user saves meanwhile becomes the baseline, so that undoing brings it back.
+ */
 export function holdReview(workspace: Workspace, path: string, conversationId: string): Disposable {
   const hold = { root: workspace.root, path, conversationId };
   holds.add(hold);
-  return { [Symbol.dispose]: () => void holds.delete(hold) };
+  const unsubscribe = workspace.userSaves.subscribe((saved) => {
+    if (saved === path) recordBaseline(workspace, path, conversationId);
+  });
+  return {
+    [Symbol.dispose]() {
+      unsubscribe();
+      holds.delete(hold);
+    },
+  };
 }
 
 const holdOn = (workspace: Workspace, path: string) =>

@@ -143,7 +143,7 @@ test("a search that would never end is given up", async () => {
   expect((await search).error).toContain("The search was stopped after 10 seconds.");
 });
 
-test("the user's own voice can't be rewritten, moved or transcribed over", async () => {
+test("the user's own voice can't be rewritten, moved, deleted or transcribed over", async () => {
   reach("script");
   putSections(
     { id: "s1", text: "Mine", take: { id: "t", scriptText: "", recordedAt: "" } },
@@ -153,6 +153,7 @@ test("the user's own voice can't be rewritten, moved or transcribed over", async
   const edit = (old_string: string) => call("edit_file", { path: SCRIPT, old_string, new_string: "New" });
   expect((await edit("Mine")).error).toContain("can't be changed (s1 was changed).");
   expect((await call("move_file", { from: SCRIPT, to: "old.json" })).error).toContain("(s1 was removed)");
+  expect((await call("delete_file", { path: SCRIPT, reason: "" })).error).toContain("(s1 was removed)");
   expect((await call("transcribe_recording", { path: "assets/a.wav" })).error).toContain("(s1 was removed)");
   expect(await edit("Free")).toEqual({ path: SCRIPT, replacements: 1 });
 });

@@ -25,12 +25,17 @@ export async function transcribeRecording({
   const abs = resolveInside(workspace.root, file);
   if (!isRegularFile(abs)) throw new Error(`No file at ${file}.`);
   workspace.getVideo(slug); // Fails before anything is paid for.
+  const knownTakes = takeIds(workspace.getScript(slug));
 
   const { words, language, durationSeconds } = await speechToTextWords({ abs, diarize: true });
   const heard = [...new Set(words.filter(({ type }) => type === "word").map(({ speakerId }) => speakerId))];
   if (heard.length === 0) throw new Error("No speech was found in this recording.");
 
+  // The files of a take go with its section, and nobody has agreed to lose a new one. Nothing waits from here on.
   const earlier = workspace.getScript(slug);
+  if (!takeIds(earlier).isSubsetOf(knownTakes)) {
+    throw new Error("A section was recorded during the transcription, so the script was left as it is.");
+  }
   const transcript = `videos/${slug}/recording.transcript.json`;
   writeJson(resolveInside(workspace.root, transcript), { path: file, language, durationSeconds, words });
 
@@ -57,6 +62,8 @@ export async function transcribeRecording({
   workspace.saveScript(slug, script);
   return script;
 }
+
+const takeIds = ({ sections }: Script) => new Set(sections.flatMap(({ take }) => take?.id ?? []));
 
 function speakersFor(count: number, earlier: Script): Speaker[] {
   const kind = "transcription";

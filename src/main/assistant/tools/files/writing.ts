@@ -137,8 +137,8 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
           const stat = statOf(fileOf(path));
           if (!stat) return notFound(path);
           if (stat.isDirectory()) return { error: "Deleting folders is not supported." };
-          const locked = writes.stageGuard(path);
-          if (locked) return locked;
+          const refusal = writes.stageGuard(path) ?? writes.takesGuard(path);
+          if (refusal) return refusal;
           const owner = stageForPath(path);
           if (owner?.slug && owner.stage === "video" && workspace.listVideos().length <= 1) {
             return {

@@ -195,7 +195,13 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
           const recorded = writes.takesGuard(path);
           if (recorded) return recorded;
           writes.snapshot(path, "overwrite", call);
-          const { sections, speakers, recording } = await transcribeRecording({ workspace, slug, file });
+          const script = await transcribeRecording({ workspace, slug, file }).catch((error) => {
+            const recordedMeanwhile = writes.takesGuard(path);
+            if (recordedMeanwhile) return recordedMeanwhile;
+            throw error;
+          });
+          if ("error" in script) return script;
+          const { sections, speakers, recording } = script;
           wrote(path);
           return {
             ok: true,

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { beforeEach, expect, test } from "vitest";
 import { failure, type LocalService } from "../../../../../local-service/index.ts";
+import type { ScriptSection } from "../../../../shared/workspace/script.ts";
 import type { MediaItem } from "../../../../shared/workspace/storyboard.ts";
 import { runFfmpeg } from "../../../render/ffmpeg/index.ts";
 import { signedIn } from "../../../service/testing/signed-in.ts";
@@ -89,6 +90,29 @@ test("narration skips what has no voice, and goes on after a failure", async () 
   const transcribed = await call("transcribe_recording", { path: "assets/audio/demo-b.mp3" });
   expect(transcribed).toMatchObject({ ok: true, sections: 1, durationSeconds: expect.any(Number) });
   expect((await call("generate_narration")).message).toBe("Nothing needed narrating.");
+});
+
+test("a transcription keeps what the user saves while it runs", async () => {
+  unlock();
+  const path = "assets/tone.wav";
+  await runFfmpeg({ args: ["-f", "lavfi", "-i", "sine=d=1", path], cwd: workspace.root });
+  function transcribeWhileSaving(section: ScriptSection) {
+    service.script("POST /api/v1/elevenlabs/v1/speech-to-text", () => {
+      workspace.saveScript("demo", { ...workspace.getScript("demo"), sections: [section] });
+      workspace.noteUserSave("videos/demo/script.json");
+      return Response.json({ words: [{ text: "Hello.", type: "word", start: 0, end: 1 }] });
+    });
+    return call("transcribe_recording", { path });
+  }
+
+  const typed = { id: "s1", speakerId: "narrator", text: "Typed" };
+  expect(await transcribeWhileSaving(typed)).toMatchObject({ ok: true });
+  undoReview(workspace);
+  expect(workspace.getScript("demo").sections).toEqual([typed]);
+
+  const recorded = { ...typed, take: { id: "t", scriptText: "", recordedAt: "" } };
+  expect((await transcribeWhileSaving(recorded)).error).toContain("(s1 was removed)");
+  expect(workspace.getScript("demo").sections).toEqual([recorded]);
 });
 
 test("video models are checked before anything is generated, and a clip reports how it was made", async () => {
