@@ -23,6 +23,7 @@ export {
   isFolderName,
   isMetaName,
   LAYOUT,
+  leadsInside,
   MEDIA_FOLDERS,
   META_DIR,
   realPath,
@@ -32,4 +33,4 @@ export {
 export { copyFrom, placeFile, type WriteStep } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";
-export { temporaryFor, writeFile, writeJson } from "./write-file.ts";
+export { removeLink, temporaryFor, writeFile, writeJson } from "./write-file.ts";

@@ -53,13 +53,22 @@ export function existsInside(root: string, rel: string): boolean {
 export function leadsInside(root: string, rel: string): boolean {
   try {
     let existing = resolveInside(root, rel);
-    while (!fs.lstatSync(existing, { throwIfNoEntry: false })) existing = path.dirname(existing);
+    while (!hasEntry(existing)) existing = path.dirname(existing);
     const realRoot = fs.realpathSync(root);
     const inside = toRel(realRoot, fs.realpathSync(existing));
     resolveInside(realRoot, inside);
     return !path.isAbsolute(inside);
   } catch {
     return false;
+  }
+}
+
+/** Also true of a link to nothing. False for a name that can't exist, such as one below a file. */
+function hasEntry(file: string): boolean {
+  try {
+    return Boolean(fs.lstatSync(file));
+  } catch {
+    return file === path.dirname(file);
   }
 }
 

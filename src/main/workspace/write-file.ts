@@ -26,6 +26,11 @@ export function writeFile(file: string, data: string | Uint8Array): void {
 export const writeJson = (file: string, value: unknown): void =>
   writeFile(file, JSON.stringify(value, null, 2));
 
+/** Call before writing a generated file under a fixed name: a link that came with the folder may lead anywhere. */
+export function removeLink(file: string): void {
+  if (isLink(file)) fs.rmSync(file);
+}
+
 const PART = ".part-";
 
 /**

@@ -6,6 +6,7 @@ import { videoPaths, type VideoClip, type VideoDetail } from "../../../shared/wo
 import type { StageId } from "../../../shared/workspace/workflow.ts";
 import { liveDiagnostics } from "../../studio/index.ts";
 import { existsInside, type Workspace } from "../../workspace/index.ts";
+import { requireOwnFile } from "../paths.ts";
 import { joined, lines, orNull } from "../texts.ts";
 
 const MAX_TEXT = 4000;
@@ -23,6 +24,7 @@ export function clipText(text: string, limit = MAX_TEXT): string {
 export function briefBlock(workspace: Workspace, slug: string, stage: StageId | null): string {
   const rel = videoPaths(slug).brief;
   if (!existsInside(workspace.root, rel)) return `Brief (${rel}): not written yet.`;
+  requireOwnFile(workspace.root, rel);
   const { title, details, body } = workspace.getBrief(slug);
   const references = orNull(() => workspace.listReferences(slug)) ?? [];
   const isBeingWritten = !stage || stage === "brief";
@@ -44,6 +46,7 @@ export function briefBlock(workspace: Workspace, slug: string, stage: StageId | 
 export function scriptBlock(workspace: Workspace, slug: string, stage: StageId | null): string {
   const rel = videoPaths(slug).script;
   if (!existsInside(workspace.root, rel)) return `Script (${rel}): not written yet.`;
+  requireOwnFile(workspace.root, rel);
   const { speakers, sections, recording } = workspace.getScript(slug);
   const words = sections.reduce((sum, { text }) => sum + countWords(text), 0);
   const narrated = sections.reduce((sum, { durationSeconds }) => sum + (durationSeconds ?? 0), 0);
@@ -119,6 +122,7 @@ function timingsLine({ transcript }: ScriptSection): string {
 export function storyboardBlock(workspace: Workspace, slug: string): string {
   const rel = videoPaths(slug).storyboard;
   if (!existsInside(workspace.root, rel)) return `Storyboard (${rel}): not written yet.`;
+  requireOwnFile(workspace.root, rel);
   const { scenes, media = [] } = workspace.getStoryboard(slug);
   if (scenes.length === 0) return `Storyboard (${rel}): no scenes yet.`;
   return lines(

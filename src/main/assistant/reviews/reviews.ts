@@ -7,7 +7,7 @@ import { setImmediate as nextTask } from "node:timers/promises";
 import type { PendingReview, ReviewDiff } from "../../../shared/assistant/reviews.ts";
 import { resolveInside, type ReviewRow, type Workspace } from "../../workspace/index.ts";
 import { NOT_TEXT, readUtf8 } from "../text-files.ts";
-import { retitleVideos, writablePath } from "../written-paths.ts";
+import { retitleVideos, writablePath } from "../paths.ts";
 import { applyHunk, reviewHunks, reviewStats, reviewVersion } from "./diff-jobs.ts";
 import type { DiffStats, TextPair } from "./diff.ts";
 

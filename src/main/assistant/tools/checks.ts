@@ -7,7 +7,8 @@ import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { failure } from "../../media/index.ts";
 import { renderStill } from "../../render/index.ts";
 import { diagnosticsFor } from "../../studio/index.ts";
-import { resolveInside, writeFile } from "../../workspace/index.ts";
+import { removeLink, resolveInside, writeFile } from "../../workspace/index.ts";
+import { requireOwnFile } from "../paths.ts";
 import { errorOutput, pictureOutput } from "./model-output.ts";
 import { requireVideo, tool, videoInput, type ToolContext } from "./tool.ts";
 import type { Writes } from "./writes.ts";
@@ -84,10 +85,11 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
           maxWidth: STILL_WIDTH,
         };
         const { png, errors, ...still } = await renderStill(wanted);
-        const path = writes.path(stillPath(video, still.frame, format));
+        const path = writes.outputPath(stillPath(video, still.frame, format));
         return await writes.exclusive([path], () => {
           const file = resolveInside(workspace.root, path);
           fs.mkdirSync(dirname(file), { recursive: true });
+          removeLink(file);
           writeFile(file, png);
           return {
             path,
@@ -117,9 +119,9 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
       "Check a video's video.json against the manifest schema: tracks, clips, durations and component paths. Run it after every timeline edit.",
     inputSchema: z.object({ video: videoInput }),
     execute({ video }) {
-      const result = validateVideoFile({
-        manifestPath: resolveInside(workspace.root, videoPaths(video).manifest),
-      });
+      const { manifest } = videoPaths(video);
+      requireOwnFile(workspace.root, manifest);
+      const result = validateVideoFile({ manifestPath: resolveInside(workspace.root, manifest) });
       return result.ok ? { ok: true } : { ok: false, errors: result.errors };
     },
   }),

@@ -54,6 +54,7 @@ test.each<[StageId, string, string | undefined]>([
 
 test.each<[keyof Tools, object, string]>([
   ["read_file", { path: "none.md" }, "File not found: none.md"],
+  ["read_file", { path: "a.md/b" }, "File not found: a.md/b"],
   ["read_file", { path: "huge.md" }, "Not a readable text file (binary or > 512KB): huge.md"],
   ["search_files", { pattern: "(" }, "Invalid pattern: "],
   ["write_file", { path: "unread.md", content: "" }, "Read unread.md before overwriting it."],

@@ -4,7 +4,7 @@ import { STAGE_IDS, stageForPath, stageLabel, type StageId } from "../../../shar
 import { resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
 import { holdReview, recordBaseline } from "../reviews/reviews.ts";
 import { readSmallText } from "../text-files.ts";
-import { retitleVideos, writablePath } from "../written-paths.ts";
+import { requireOwnFile, retitleVideos, writablePath } from "../paths.ts";
 import { createFileWriteGate, exclusiveFileWrite } from "./gate.ts";
 import type { Refusal, ToolCall, ToolContext } from "./tool.ts";
 
@@ -17,8 +17,15 @@ export class Writes {
     this.#context = context;
   }
 
-  /** Normalises a path that the model gave; throws for one that no tool may write. */
+  /** Normalises the path of a file to change, move or delete; throws for one that no tool may touch. */
   path(given: string): string {
+    const path = this.outputPath(given);
+    requireOwnFile(this.#context.workspace.root, path);
+    return path;
+  }
+
+  /** The same for a new media file, whose folder may be a link to another disk. */
+  outputPath(given: string): string {
     return writablePath(this.#context.workspace.root, given);
   }
 

@@ -11,7 +11,13 @@ import {
 import type { ChatMessage } from "../../../shared/assistant/chat.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { modelImage } from "../../media/index.ts";
-import { existsInside, isRegularFile, readRegularText, resolveInside } from "../../workspace/index.ts";
+import {
+  existsInside,
+  isRegularFile,
+  leadsInside,
+  readRegularText,
+  resolveInside,
+} from "../../workspace/index.ts";
 import { statOf } from "../text-files.ts";
 import { orNull } from "../texts.ts";
 
@@ -62,7 +68,7 @@ async function contentOf(root: string, { path, name, kind }: ChatAttachment): Pr
   const file = resolveInside(root, path);
   const image = kind === "image" && (await modelImage(file).catch(() => null));
   if (image) return [{ type: "file", ...image, filename: name }];
-  const markup = kind === "svg" ? orNull(() => readRegularText(file)) : null;
+  const markup = kind === "svg" && leadsInside(root, path) ? orNull(() => readRegularText(file)) : null;
   if (markup === null) return [];
   const rest = markup.length > MAX_SVG_CHARS ? "\n… (truncated; read_file for the rest)" : "";
   return [text(`${path}:\n${markup.slice(0, MAX_SVG_CHARS)}${rest}`)];

@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { readFile, realpath, stat } from "node:fs/promises";
 import { imageMediaType } from "../../../shared/assistant/attachments.ts";
 
 /** A picture as a model gets it. */
@@ -41,6 +41,6 @@ export async function downscale(file: string): Promise<ModelImage> {
 }
 
 async function undecoded(file: string, size: number): Promise<ModelImage | null> {
-  const mediaType = imageMediaType(file);
+  const mediaType = imageMediaType(await realpath(file)); // A link of a picture's name may lead to any file.
   return mediaType && size <= MOST_UNDECODED_BYTES ? { data: await readFile(file), mediaType } : null;
 }

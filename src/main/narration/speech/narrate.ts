@@ -5,6 +5,7 @@ import { speakerMode, type Script, type ScriptSection } from "../../../shared/wo
 import {
   isFolderName,
   MEDIA_FOLDERS,
+  removeLink,
   resolveInside,
   writeFile,
   writeJson,
@@ -32,8 +33,10 @@ export async function narrateSection(workspace: Workspace, slug: string, section
   const sidecar = alignmentPathFor({ audio });
   const file = resolveInside(workspace.root, audio);
   fs.mkdirSync(path.dirname(file), { recursive: true });
+  const sidecarFile = resolveInside(workspace.root, sidecar);
+  [file, sidecarFile].forEach(removeLink);
   writeFile(file, bytes);
-  writeJson(resolveInside(workspace.root, sidecar), alignment);
+  writeJson(sidecarFile, alignment);
 
   const words = wordsFromAlignment(alignment);
   const narrated: ScriptSection = {

@@ -1,7 +1,13 @@
 import { twoDigits } from "../../../shared/base/times.ts";
 import { assetKind } from "../../../shared/workspace/files.ts";
 import type { Script, Speaker } from "../../../shared/workspace/script.ts";
-import { isRegularFile, resolveInside, writeJson, type Workspace } from "../../workspace/index.ts";
+import {
+  isRegularFile,
+  removeLink,
+  resolveInside,
+  writeJson,
+  type Workspace,
+} from "../../workspace/index.ts";
 import { sectionsFromTranscript } from "./sections.ts";
 import { speechToTextWords } from "./speech-to-text.ts";
 
@@ -37,7 +43,9 @@ export async function transcribeRecording({
     throw new Error("A section was recorded during the transcription, so the script was left as it is.");
   }
   const transcript = `videos/${slug}/recording.transcript.json`;
-  writeJson(resolveInside(workspace.root, transcript), { path: file, language, durationSeconds, words });
+  const transcriptFile = resolveInside(workspace.root, transcript);
+  removeLink(transcriptFile);
+  writeJson(transcriptFile, { path: file, language, durationSeconds, words });
 
   const speakers = speakersFor(heard.length, earlier);
   let count = 0;

@@ -3,7 +3,7 @@ import path from "node:path";
 import { assetKind, extensionOf, REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import type { AssetEntry } from "../../../shared/workspace/files.ts";
 import { cleanFileName } from "../imports.ts";
-import { resolveInside, toRel } from "../paths.ts";
+import { realPath, resolveInside, toRel } from "../paths.ts";
 import { copyFrom, placeFile } from "../place-file.ts";
 import type { Workspace } from "../workspace.ts";
 import { folderOf } from "./video-file.ts";
@@ -50,6 +50,8 @@ export async function attachConcept(
     throw new Error("That image is not a concept for this video.");
   }
   if (!fs.existsSync(file)) throw new Error("That concept image is no longer available.");
+  // The copy of a link would bring any file of this computer into the workspace.
+  if (assetKind(realPath(file)) !== "image") throw new Error("That image is not a concept for this video.");
   return addReference(workspace, slug, path.basename(file), file);
 }
 

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { customFormat, FORMAT_PRESETS, toFormat } from "../../../../shared/formats.ts";
 import type { VideoFormat } from "../../../../shared/schema/index.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
+import { requireOwnFile } from "../../paths.ts";
 import { requireVideo, tool, videoInput, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
@@ -13,8 +14,9 @@ export const briefTools = ({ workspace, readFiles }: ToolContext, writes: Writes
     inputSchema: z.object({ video: videoInput }),
     execute({ video }) {
       const { description, formats } = requireVideo(workspace, video);
-      const { title, details, body } = workspace.getBrief(video);
       const file = videoPaths(video).brief;
+      requireOwnFile(workspace.root, file);
+      const { title, details, body } = workspace.getBrief(video);
       readFiles.add(file);
       const references = workspace.listReferences(video).map(({ path }) => path);
       return { file, title, details, description, formats, body, references };

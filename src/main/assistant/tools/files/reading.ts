@@ -5,7 +5,7 @@ import { imageMediaType } from "../../../../shared/assistant/attachments.ts";
 import { modelImage } from "../../../media/index.ts";
 import { resolveInside } from "../../../workspace/index.ts";
 import { readSmallText, statOf } from "../../text-files.ts";
-import { normalisePath } from "../../written-paths.ts";
+import { normalisePath, requireOwnFile } from "../../paths.ts";
 import { errorOutput, pictureOutput } from "../model-output.ts";
 import { tool, type ToolContext } from "../tool.ts";
 import { importersOf, referencesTo } from "./references.ts";
@@ -26,6 +26,7 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
       recursive: z.boolean().default(false),
     }),
     execute({ path, recursive }) {
+      refuseFile(workspace.root, path);
       const entries = recursive
         ? workspace.walk(path).map(({ path, size }) => ({ path, size }))
         : workspace.listDir(path).map(({ path, kind, size }) => ({ path, kind, size }));
@@ -42,6 +43,7 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
       limit: z.int().min(1).max(MAX_READ_LINES).default(MAX_READ_LINES).describe("How many lines"),
     }),
     execute({ path: given, offset, limit }) {
+      requireOwnFile(workspace.root, given);
       const file = resolveInside(workspace.root, given);
       const stat = statOf(file);
       if (!stat) return { error: `File not found: ${given}` };
@@ -69,6 +71,8 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
       } catch (error) {
         return { error: `Invalid pattern: ${errorText(error)}` };
       }
+      refuseFile(workspace.root, path);
+      requireOwnFile(workspace.root, path);
       const files = workspace.walk(path, (rel) => rel.endsWith(fileGlob)).map((file) => file.path);
       const search = { root: workspace.root, files, pattern, mostMatches: MOST_MATCHES };
       const matches = await searchFiles(search, abortSignal);
@@ -94,6 +98,12 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
   }),
 });
 
+function refuseFile(root: string, folder: string): void {
+  if (statOf(resolveInside(root, folder))?.isFile()) {
+    throw new Error(`${folder} is a file. Give a folder here, or use read_file.`);
+  }
+}
+
 function numbered(text: string, offset: number, limit: number): string {
   const lines = text.split("\n");
   const shown = lines.slice(offset, offset + limit);
@@ -116,6 +126,7 @@ export const viewImage = ({ workspace }: ToolContext) =>
       if (!stat) return { error: `File not found: ${given}` };
       const path = normalisePath(workspace.root, given);
       if (extensionOf(path) === ".svg") {
+        requireOwnFile(workspace.root, path);
         const svg = workspace.readText(path);
         return {
           path,

@@ -3,6 +3,7 @@ import { posix } from "node:path";
 import { isComponentClip, listAllClips } from "../../../../shared/schema/index.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
 import { existsInside, type Workspace } from "../../../workspace/index.ts";
+import { orNull } from "../../texts.ts";
 
 export interface ComponentUse {
   video: string;
@@ -31,8 +32,7 @@ const RELATIVE_IMPORT = /\bfrom\s*["'](\.\.?\/[^"'\n]*)["']/g;
 export function importersOf(workspace: Workspace, path: string): string[] {
   const target = path.replace(SCRIPT_ENDING, "");
   const imports = (file: string) =>
-    workspace
-      .readText(file)
+    (orNull(() => workspace.readText(file)) ?? "")
       .matchAll(RELATIVE_IMPORT)
       .some(([, name]) => besideOf(file, name!).replace(SCRIPT_ENDING, "") === target);
   return workspace

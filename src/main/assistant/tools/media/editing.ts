@@ -16,7 +16,7 @@ import {
   type MediaAnalysis,
 } from "../../../media/index.ts";
 import { metaPath, META_DIR, resolveInside } from "../../../workspace/index.ts";
-import { normalisePath } from "../../written-paths.ts";
+import { normalisePath } from "../../paths.ts";
 import { errorOutput, imagePart, textPart } from "../model-output.ts";
 import { tool, type ModelOutput, type Refusal, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
@@ -67,7 +67,7 @@ export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext
     ].join("\n"),
     inputSchema: editMediaInput,
     execute: ({ edit: op, output }, { abortSignal }) =>
-      writes.exclusive(output.trim() ? [writes.path(output.trim())] : [], () =>
+      writes.exclusive(output.trim() ? [writes.outputPath(output.trim())] : [], () =>
         runMediaOperation({ root, op, output, signal: abortSignal }).then((result) => {
           const { path, files } = result;
           onChanged([path, ...(files ?? [])]);
@@ -87,7 +87,7 @@ export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext
       "Source filters such as color or sine work inside a filter graph. A failure returns FFmpeg's last error lines: fix the arguments and try again. Prefer edit_media when it covers the job.",
     inputSchema: runFfmpegInput,
     execute: ({ inputs, args, output }, { abortSignal }) =>
-      writes.exclusive([writes.path(output)], () =>
+      writes.exclusive([writes.outputPath(output)], () =>
         runRawFfmpeg({ root, inputs, args, output, signal: abortSignal }).then(({ path, info }) => {
           onChanged([path]);
           return { ok: true, path, info, message: `Wrote ${path}. The inputs are unchanged.` };

@@ -43,7 +43,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
       }),
       async execute({ video: slug, scenes: sceneIds, note }, call) {
         if (!findVideo(workspace, slug)) return noVideo(slug);
-        const path = videoPaths(slug).storyboard;
+        const path = writes.path(videoPaths(slug).storyboard);
         const locked = writes.stageGuard(path);
         if (locked) return locked;
         const { scenes } = workspace.getStoryboard(slug);
@@ -79,7 +79,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
         if (!writes.isUnlocked(slug, "media")) {
           return { error: "Narration is made from the Media stage on, once the storyboard is approved." };
         }
-        const path = videoPaths(slug).script;
+        const path = writes.path(videoPaths(slug).script);
         const script = workspace.getScript(slug);
         const wanted = script.sections.filter(({ id, recording, audio }) =>
           section_ids.length > 0
@@ -140,7 +140,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
               "Media is locked until the storyboard is approved. Call request_approval for the storyboard first.",
           };
         }
-        const path = videoPaths(slug).storyboard;
+        const path = writes.path(videoPaths(slug).storyboard);
         return writes.exclusive([path], async () => {
           writes.snapshot(path, "edit", call);
           syncBriefMedia({ workspace, slug });
@@ -186,7 +186,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
       }),
       async execute({ video: slug, path: file }, call) {
         if (!findVideo(workspace, slug)) return noVideo(slug);
-        const path = videoPaths(slug).script;
+        const path = writes.path(videoPaths(slug).script);
         const locked = writes.stageGuard(path);
         if (locked) return locked;
         if (!recordingKind(file))

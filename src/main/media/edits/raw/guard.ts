@@ -3,7 +3,14 @@
  * output; it may reach nothing outside the workspace, replace nothing, and load no code.
  */
 import path from "node:path";
-import { isMetaName, realPath, resolveInside, toRel } from "../../../workspace/index.ts";
+import {
+  existsInside,
+  isMetaName,
+  leadsInside,
+  realPath,
+  resolveInside,
+  toRel,
+} from "../../../workspace/index.ts";
 import { OperationError } from "../operation-error.ts";
 import { isTaken } from "../outputs.ts";
 import { parseGraph, type GraphFilter } from "./graph.ts";
@@ -86,6 +93,8 @@ function checkFilter(root: string, { name, options }: GraphFilter): void {
     if (leadsOutside(value) || (key && tables.FILE_KEYS.has(key) && value.includes(":")))
       throw refusedFile(value);
     if (tables.isWritten(name, key)) checkWritten(root, value);
+    // Filters can draw a file's text.
+    if (existsInside(root, value) && !leadsInside(root, value)) throw refusedFile(value);
   }
   // These write a file of a fixed name unless they are told another.
   const has = (wanted: string) =>

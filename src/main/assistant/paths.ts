@@ -1,8 +1,8 @@
-/** Where tools and undoing may write, and what follows a write. */
+/** What the model may read, where tools and undoing may write, and what follows a write. */
 import fs from "node:fs";
 import path from "node:path";
 import { stageForPath } from "../../shared/workspace/workflow.ts";
-import { realPath, resolveInside, toRel, type Workspace } from "../workspace/index.ts";
+import { leadsInside, realPath, resolveInside, toRel, type Workspace } from "../workspace/index.ts";
 
 /**
  * A path as guards, claims and reviews know it: relative, with "/", and in the letter case that it has on disk.
@@ -21,6 +21,15 @@ function nameOnDisk(folder: string, name: string): string {
   const names = fs.readdirSync(folder);
   const folded = (text: string) => text.normalize().toUpperCase();
   return names.includes(name) ? name : (names.find((other) => folded(other) === folded(name)) ?? name);
+}
+
+/**
+ * Refuses a path that a link leads out of the workspace. A received folder may link to any file of this computer, and
+ * tell the model to read or change it. Only pictures, sound and footage are used through such links.
+ */
+export function requireOwnFile(root: string, rel: string): void {
+  resolveInside(root, rel); // Has sentences of its own.
+  if (!leadsInside(root, rel)) throw new Error(`Path leads outside the workspace through a link: ${rel}`);
 }
 
 /** Also in the spellings that Windows takes for it. */

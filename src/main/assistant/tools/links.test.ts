@@ -1,0 +1,76 @@
+import fs from "node:fs";
+import sharp from "sharp";
+import { beforeEach, expect, test } from "vitest";
+import { briefBlock } from "../prompt/documents.ts";
+import { toolsOf } from "../testing/tools.ts";
+import { demoWorkspace, type DemoWorkspace } from "../testing/workspace.ts";
+import { toModelParts } from "../turn/attachments.ts";
+import type { Tools } from "./index.ts";
+
+const SECRET = "a private key";
+const CONCEPT = "assets/images/concepts/demo/a.png";
+
+let workspace: DemoWorkspace;
+let home: DemoWorkspace;
+let set: ReturnType<typeof toolsOf>;
+beforeEach(() => {
+  [workspace, home] = [demoWorkspace("video"), demoWorkspace()];
+  set = toolsOf(workspace);
+  home.put("key", SECRET);
+  fs.symlinkSync(home.root, workspace.file("assets/disk"));
+  fs.symlinkSync(home.file("new"), workspace.file("dangling.md"));
+  for (const link of ["notes.md", "logo.svg", CONCEPT, "videos/demo/brief.md"]) {
+    workspace.put(link, "");
+    fs.rmSync(workspace.file(link));
+    fs.symlinkSync(home.file("key"), workspace.file(link));
+    set.readFiles.add(link);
+  }
+  return () => [workspace, home].forEach((folder) => folder[Symbol.dispose]());
+});
+
+test.each<[keyof Tools, object]>([
+  ["read_file", { path: "notes.md" }],
+  ["read_file", { path: "assets/disk/key" }],
+  ["search_files", { pattern: "key", path: "assets/disk" }],
+  ["view_image", { path: "logo.svg" }],
+  ["read_brief", {}],
+  ["update_brief", { tone: "Dry" }],
+  ["write_file", { path: "assets/disk/new", content: "" }],
+  ["write_file", { path: "dangling.md", content: "" }],
+  ["edit_file", { path: "notes.md", old_string: "key", new_string: "" }],
+  ["move_file", { from: "assets/disk/key", to: "key.md" }],
+  ["delete_file", { path: "assets/disk/key", reason: "" }],
+])("%s follows no link out of the workspace: %j", async (name, input) => {
+  await expect(set.call(name, input)).rejects.toThrow("Path leads outside the workspace through a link");
+  expect([home.readText("key"), home.has("new")]).toEqual([SECRET, false]);
+});
+
+test("linked text reaches the model in no other way", async () => {
+  expect(() => briefBlock(workspace, "demo", "brief")).toThrow("through a link");
+  expect((await set.call("search_files", { pattern: SECRET })).matches).toEqual([]);
+  expect((await set.call("view_image", { path: CONCEPT })).error).toContain("couldn't be previewed");
+  expect((await set.call("attach_concept_image", { path: CONCEPT })).error).toContain("not a concept");
+  expect(await set.tools.render_still.toModelOutput!({ output: { path: CONCEPT } })).toMatchObject({
+    type: "error-text",
+  });
+  const attached = { type: "data-attachment", data: { path: "logo.svg", name: "Logo", kind: "svg" } };
+  expect(await toModelParts(workspace.root, attached)).toHaveLength(1);
+});
+
+test("linked pictures, and links within the workspace, keep working", async () => {
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(home.file("a.png"));
+  expect((await set.call("list_files", { path: "assets/disk" })).entries).toContainEqual(
+    expect.objectContaining({ path: "assets/disk/a.png" }),
+  );
+  const output = await set.call("view_image", { path: "assets/disk/a.png" });
+  expect(await set.tools.view_image.toModelOutput!({ output })).toMatchObject({ type: "content" });
+  const drawn = {
+    inputs: [output.path],
+    args: ["-vf", "drawtext=textfile=notes.md"],
+    output: "assets/b.png",
+  };
+  expect((await set.call("run_ffmpeg", drawn)).error).toContain('The filter file "notes.md"');
+
+  fs.symlinkSync("components/TitleCard.tsx", workspace.file("Card.tsx"));
+  expect((await set.call("read_file", { path: "Card.tsx" })).content).toContain("export default");
+});
