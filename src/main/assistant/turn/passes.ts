@@ -23,6 +23,8 @@ import { CACHE_POINT, fitImageBudget, withCachePoint } from "./history.ts";
 const MAX_STEPS = 40;
 const MAX_PLAN_REMINDERS = 2;
 
+const CUT_OFF = "The connection ended before the reply was finished. Try again.";
+
 export interface ModelInput {
   gateway: GatewayProvider;
   tools: ToolSet;
@@ -97,27 +99,26 @@ function addUsage(
   total.output += outputTokens ?? 0;
 }
 
-/** The client would take a stream that just stops for a finished reply. */
+/** The client would take a stream that just stops for a finished reply, and describes a broken one in its own terms. */
 const requireFinish: LanguageModelMiddleware = {
   specificationVersion: "v3",
-  async wrapStream({ doStream }) {
+  async wrapStream({ doStream, params }) {
     const { stream, ...answer } = await doStream();
+    const reader = stream.getReader();
     let isFinished = false;
-    const checked = stream.pipeThrough(
-      new TransformStream({
-        transform(part, output) {
-          isFinished ||= part.type === "finish";
-          output.enqueue(part);
-        },
-        flush(output) {
-          if (isFinished) return;
-          output.enqueue({
-            type: "error",
-            error: new Error("The connection ended before the reply was finished. Try again."),
-          });
-        },
-      }),
-    );
+    const checked: typeof stream = new ReadableStream({
+      async pull(output) {
+        const part = await reader.read().then(
+          ({ value }) => value,
+          () => params.abortSignal?.throwIfAborted(),
+        );
+        isFinished ||= part?.type === "finish";
+        if (part) return output.enqueue(part);
+        if (!isFinished) output.enqueue({ type: "error", error: new Error(CUT_OFF) });
+        output.close();
+      },
+      cancel: (reason) => reader.cancel(reason),
+    });
     return { ...answer, stream: checked };
   },
 };

@@ -222,6 +222,20 @@ test.each<[string, ScriptedAnswer[], string]>([
   expect(printed).not.toHaveBeenCalled();
 });
 
+test("a connection that breaks mid-reply says so, and what was said stays", async () => {
+  const [start, delta] = replyEvents("Half");
+  const { readable, writable } = new TransformStream();
+  const body = writable.getWriter();
+  service.scriptTurn(() => new Response(readable, { headers: { "content-type": "text/event-stream" } }));
+  const turn = startTurn(workspace, [userSays("Hello")]);
+  await body.write(await eventStream(start!, delta!).bytes());
+  await expect.poll(() => types(turn.chunks)).toContain("text-delta");
+  await body.abort(new Error("Cut"));
+  const { saved } = await turn.ended;
+  expect(errors(turn.chunks)).toEqual(["The connection ended before the reply was finished. Try again."]);
+  expect(saved[1]!.parts).toMatchObject([{}, { text: "Half" }]);
+});
+
 test("a request that can't start says why", async () => {
   expect(() => startTurn(workspace, [], { tier: "best" as never })).toThrow(
     "Choose a tier for the assistant.",
