@@ -10,7 +10,7 @@ const HAND_OFF_TOOLS = ["ask_user", "request_approval"];
 export const NO_PLAN = "No plan in this conversation.";
 
 /** A broken rule, as a sentence for the model. */
-export class PlanError extends Error {
+class PlanError extends Error {
   override name = "PlanError";
 }
 
@@ -79,7 +79,7 @@ const pendingStep = (id: string, { title, description = "" }: NewStep): PlanStep
   status: "pending",
 });
 
-export function nextStepId(steps: readonly PlanStep[]): string {
+function nextStepId(steps: readonly PlanStep[]): string {
   let number = steps.length + 1;
   while (steps.some((step) => step.id === `s${number}`)) number++;
   return `s${number}`;

@@ -52,7 +52,7 @@ export function parseProcedure(file: string, raw: string): Procedure {
 }
 
 /** Takes the documents by file name, and returns their procedures sorted by id. */
-export function parseProcedures(files: Record<string, string>): Procedure[] {
+function parseProcedures(files: Record<string, string>): Procedure[] {
   const procedures = Object.entries(files).map(([file, raw]) => parseProcedure(file, raw));
   const repeated = procedures.find(
     ({ id }, index) => procedures.findIndex((other) => other.id === id) < index,

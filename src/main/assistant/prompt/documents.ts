@@ -14,7 +14,7 @@ const MAX_APPROVED_BRIEF = 1500;
 const MAX_PROPS = 360;
 const MAX_PROBLEMS = 12;
 
-export function clipText(text: string, limit = MAX_TEXT): string {
+function clipText(text: string, limit = MAX_TEXT): string {
   const trimmed = text.trim();
   return trimmed.length <= limit
     ? trimmed

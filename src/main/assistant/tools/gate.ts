@@ -29,7 +29,7 @@ export function createFileWriteGate(): FileWriteGate {
   };
 }
 
-export const sameFileWriteError = (path: string): string =>
+const sameFileWriteError = (path: string): string =>
   `A write to ${path} is already running, or already happened, in this step. Change each file with one tool call at a time. ` +
   "Wait for that call to finish, re-read the file, then make the next change. Different files can be written in the same step.";
 
