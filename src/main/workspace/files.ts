@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { assetKind, type AssetEntry, type FileEntry } from "../../shared/workspace/files.ts";
+import { assetKind, LISTING_LIMIT, type AssetEntry, type FileEntry } from "../../shared/workspace/files.ts";
 import { IGNORED_DIRS, LAYOUT, resolveInside, toRel } from "./paths.ts";
 
 /** What the file system says of a file or folder, links followed. */
@@ -27,7 +27,7 @@ export function walk(
   root: string,
   relDir = "",
   filter: (rel: string) => boolean = () => true,
-  limit = 5000,
+  limit = LISTING_LIMIT,
 ): FileEntry[] {
   const files: FileEntry[] = [];
   const visit = (folder: string, items: fs.Dirent[]): void => {

@@ -92,6 +92,12 @@ export const REFERENCE_EXTENSIONS: ReadonlySet<string> = new Set([
   ".webm",
 ]);
 
+/** A listing of a folder and all below it is cut off at about so many files. */
+export const LISTING_LIMIT = 5000;
+
+/** A file's name without its last ending. */
+export const nameOf = (path: string) => fileName(path).replace(/\.[^.]*$/, "");
+
 /** The ending of a file's name in lower case, with its dot; "" for ".env" and for a name without one. */
 export function extensionOf(path: string): string {
   const name = path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);

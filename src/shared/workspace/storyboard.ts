@@ -126,6 +126,14 @@ export function mediaItems(board: Storyboard): MediaPlace[] {
 export const findMedia = (board: Storyboard, id: string): MediaPlace | null =>
   mediaItems(board).find(({ asset }) => asset.id === id) ?? null;
 
+/** The ids of the clips that an item continues or matches. */
+export function videoSources(item: MediaItem | undefined): string[] {
+  if (item?.kind !== "generated-video") return [];
+  return [item.video?.continuesFrom, item.video?.similarTo].filter(
+    (id): id is string => Boolean(id) && id !== item.id,
+  );
+}
+
 /** The board with the patch laid over every item of that id. The given board stays as it is. */
 export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaItem>): Storyboard {
   const patched = (items: MediaItem[]) =>

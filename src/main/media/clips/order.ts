@@ -1,13 +1,5 @@
-import { findMedia, type MediaItem, type Storyboard } from "../../../shared/workspace/storyboard.ts";
+import { findMedia, videoSources, type Storyboard } from "../../../shared/workspace/storyboard.ts";
 import { VideoPlanError } from "./plan.ts";
-
-/** The ids of the clips that an item continues or matches. */
-export function videoSources(item: MediaItem | undefined): string[] {
-  if (item?.kind !== "generated-video") return [];
-  return [item.video?.continuesFrom, item.video?.similarTo].filter(
-    (id): id is string => Boolean(id) && id !== item.id,
-  );
-}
 
 /** The ids, each once and after those of them that it depends on. Throws on a loop. */
 export function orderByDependencies(board: Storyboard, ids: readonly string[]): string[] {

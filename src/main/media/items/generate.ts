@@ -6,6 +6,7 @@ import {
   mediaItems,
   mediaStatus,
   patchMedia,
+  videoSources,
   type MediaItem,
   type MediaPlace,
   type Scene,
@@ -15,7 +16,7 @@ import {
 import { composeMusic, generateSoundEffect } from "../../narration/index.ts";
 import { existsInside, MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { makeVideo } from "../clips/make-video.ts";
-import { orderByDependencies, videoSources } from "../clips/order.ts";
+import { orderByDependencies } from "../clips/order.ts";
 import { removeReplaced, safeId, writeGenerated, type GeneratedFile } from "../generated-files.ts";
 import { makeImage } from "../images/stills.ts";
 import { itemOn } from "../places.ts";
