@@ -3,7 +3,7 @@ import { ImagePlus, Paperclip } from "lucide-react";
 import { memo, useEffect, useRef, type ClipboardEvent } from "react";
 import type { Brief } from "../../../src/shared/workspace/brief.ts";
 import { useFileDrop } from "../../assistant/index.ts";
-import { ViewToolbar } from "../../shell/kit/index.ts";
+import { DropOverlay, ViewToolbar } from "../../shell/kit/index.ts";
 import { StageBar, type SyncedRecord } from "../../shell/workspace/index.ts";
 import { ReadError } from "../read-error.tsx";
 import { addFiles } from "./add-files.ts";
@@ -62,16 +62,12 @@ export const BriefView = memo(function BriefView({
           <ReferencesGrid references={references} />
         </div>
       </div>
-      {dragging && <DropOverlay />}
+      {dragging && (
+        <DropOverlay icon={<ImagePlus />} title="Drop to add to this brief">
+          <p>Photos, images, audio, and video are saved as assets and listed in the brief</p>
+          <p>PDFs and notes are added as references</p>
+        </DropOverlay>
+      )}
     </div>
   );
 });
-
-const DropOverlay = () => (
-  <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent bg-canvas/92 p-8 text-center text-muted">
-    <ImagePlus size={32} strokeWidth={1.5} className="mb-2 text-accent-ink" />
-    <p className="font-display text-lg font-semibold text-ink">Drop to add to this brief</p>
-    <p>Photos, images, audio, and video are saved as assets and listed in the brief</p>
-    <p>PDFs and notes are added as references</p>
-  </div>
-);

@@ -84,7 +84,13 @@ export {
 // Saying something
 export { AppLogo, type AppLogoProps } from "./controls/logo.tsx";
 export { Badge, Keys, Meter, Progress, type Tone } from "./controls/marks.tsx";
-export { Banner, EmptyState, type BannerProps, type EmptyStateProps } from "./controls/messages.tsx";
+export {
+  Banner,
+  DropOverlay,
+  EmptyState,
+  type BannerProps,
+  type EmptyStateProps,
+} from "./controls/messages.tsx";
 export { GeneratingNotice } from "./stage/generating-notice.tsx";
 export { StageEmptyState, type StageEmptyStateProps } from "./stage/stage-empty-state.tsx";
 export { Centered, Spinner } from "./controls/spinner.tsx";

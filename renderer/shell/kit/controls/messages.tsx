@@ -54,3 +54,20 @@ export const Banner = ({ tone = "neutral", icon, actions, children }: BannerProp
     {actions && <div className="ml-auto flex flex-wrap justify-end gap-1.5">{actions}</div>}
   </div>
 );
+
+/** Covers a view while files are dragged over it, and says what dropping them does. */
+export const DropOverlay = ({
+  icon,
+  title,
+  children,
+}: {
+  icon: ReactNode;
+  title: string;
+  children: ReactNode;
+}) => (
+  <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent bg-canvas/92 p-8 text-center text-muted">
+    <span className="mb-2 text-accent-ink [&>svg]:size-8 [&>svg]:stroke-[1.5]">{icon}</span>
+    <p className="font-display text-lg font-semibold text-ink">{title}</p>
+    {children}
+  </div>
+);

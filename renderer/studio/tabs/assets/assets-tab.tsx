@@ -5,6 +5,7 @@ import { api, ipcErrorMessage } from "../../../api.ts";
 import { useFileDrop } from "../../../assistant/index.ts";
 import {
   Button,
+  DropOverlay,
   EmptyState,
   MenuChoice,
   MenuLabel,
@@ -96,7 +97,11 @@ export function AssetsTab() {
           </ul>
         )}
       </div>
-      {dragging && <DropHint />}
+      {dragging && (
+        <DropOverlay icon={<Download />} title="Drop to add assets">
+          Photos, images, audio, and video
+        </DropOverlay>
+      )}
       <PreviewDialog preview={preview} onClose={() => setPreview(null)} />
     </div>
   );
@@ -119,11 +124,3 @@ async function addFiles(files: readonly File[]): Promise<number> {
   }
   return added;
 }
-
-const DropHint = () => (
-  <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-xl border-2 border-dashed border-accent bg-canvas/90 text-center">
-    <Download size={30} strokeWidth={1.5} className="mb-2 text-accent-ink" />
-    <p className="font-display text-lg font-semibold">Drop to add assets</p>
-    <p className="text-base text-muted">Photos, images, audio, and video</p>
-  </div>
-);
