@@ -19,6 +19,8 @@ export function newSpeaker(): NewSpeaker {
 export class ScriptWork extends Store<readonly string[]> {
   readonly record: SyncedRecord<Script>;
   readonly slug: string;
+  /** The newest narration under way, by section id. */
+  readonly #narrations = new Map<string, Promise<unknown>>();
 
   constructor(record: SyncedRecord<Script>, slug: string) {
     super([]);
@@ -28,6 +30,11 @@ export class ScriptWork extends Store<readonly string[]> {
 
   async narrate(sectionId: string): Promise<void> {
     if (await this.#narrate(sectionId).catch(toastError)) toast.success("Narration generated");
+  }
+
+  /** Like `narrate`, without notices; a narration that is under way is awaited, not paid for again. */
+  async joinNarration(sectionId: string): Promise<boolean> {
+    return !!(await (this.#narrations.get(sectionId) ?? this.#narrate(sectionId)));
   }
 
   /** Then makes the narration of these sections, one after another. */
@@ -76,9 +83,12 @@ export class ScriptWork extends Store<readonly string[]> {
 
   async #narrate(sectionId: string): Promise<boolean> {
     this.set([...this.state, sectionId]);
+    const narration = this.record.request(() => api.voice.narrateSection(this.slug, sectionId));
+    this.#narrations.set(sectionId, narration);
     try {
-      return !!(await this.record.request(() => api.voice.narrateSection(this.slug, sectionId)));
+      return !!(await narration);
     } finally {
+      if (this.#narrations.get(sectionId) === narration) this.#narrations.delete(sectionId);
       this.set(this.state.toSpliced(this.state.indexOf(sectionId), 1));
     }
   }

@@ -11,8 +11,8 @@ const TINTS = [
 export interface StageEmptyStateProps {
   title: string;
   text: string;
-  /** Three of them. */
-  features: readonly { icon: LucideIcon; title: string; text: string }[];
+  /** Three of them, if any. */
+  features?: readonly { icon: LucideIcon; title: string; text: string }[];
   /** Large buttons; the first one is the way on. */
   actions: ReactNode;
   /** Shown where there is room. */
@@ -26,8 +26,8 @@ export const StageEmptyState = ({ title, text, features, actions, picture }: Sta
       <div className="w-full max-w-[460px]">
         <h2 className="font-display text-2xl font-semibold text-balance">{title}</h2>
         <p className="mt-2 text-md text-pretty text-muted">{text}</p>
-        <ul role="list" className="mt-7 flex flex-col gap-4.5">
-          {features.map(({ icon: Icon, title, text }, index) => (
+        <ul role="list" className="mt-7 flex flex-col gap-4.5 empty:hidden">
+          {features?.map(({ icon: Icon, title, text }, index) => (
             <li key={title} className={`flex items-start gap-3.5 ${TINTS[index]}`}>
               <span className="grid size-10 shrink-0 place-items-center rounded-lg bg-current/10">
                 <Icon size={19} strokeWidth={1.75} />

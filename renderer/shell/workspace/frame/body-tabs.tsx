@@ -11,11 +11,11 @@ import {
   useWheel,
   useWidth,
 } from "../../kit/index.ts";
+import { MediaTab } from "../../../media/index.ts";
 import { BriefTab, ScriptTab, StoryboardTab } from "../../../planning/index.ts";
 import { AssetsTab, ComponentsTab, StudioView } from "../../../studio/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../index.ts";
 import { EmptyWorkspace } from "./empty-workspace.tsx";
-import { UnreadyTab } from "./unready-tab.tsx";
 import { VideoSettingsTab } from "./video-settings-tab.tsx";
 
 const SUPPORT = [
@@ -119,8 +119,8 @@ function Body() {
   if (tab === "brief") return <BriefTab key={activeVideo.slug} video={activeVideo} />;
   if (tab === "script") return <ScriptTab key={activeVideo.slug} video={activeVideo} />;
   if (tab === "storyboard") return <StoryboardTab key={activeVideo.slug} video={activeVideo} />;
-  if (tab === "video") return <StudioView video={activeVideo} />;
-  return <UnreadyTab key={`${tab}:${activeVideo.slug}`} tab={tab} />;
+  if (tab === "media") return <MediaTab key={activeVideo.slug} video={activeVideo} />;
+  return <StudioView video={activeVideo} />;
 }
 
 interface TabButtonProps {

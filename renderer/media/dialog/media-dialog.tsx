@@ -1,0 +1,190 @@
+import { WandSparkles } from "lucide-react";
+import { useRef, useState } from "react";
+import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
+import {
+  canGenerate,
+  findMedia,
+  type MediaItem,
+  type MediaItemKind,
+  type Storyboard,
+} from "../../../src/shared/workspace/storyboard.ts";
+import { Button, Dialog, FormField, Input, TextArea } from "../../shell/kit/index.ts";
+import { KIND_ICONS, KIND_LABELS, numberedScene } from "../model/entry.ts";
+import type { MediaDialogResult } from "../work/media-work.ts";
+import { OptionalSelect } from "./optional-select.tsx";
+import { Field, VideoSettingsFields } from "./video-settings-fields.tsx";
+
+/** An item without a name is called by so many characters of its description. */
+const TITLE_LENGTH = 40;
+
+const AI_KINDS: readonly { kind: MediaItemKind; hint: string; placeholder: string }[] = [
+  {
+    kind: "image",
+    hint: "Still or illustration",
+    placeholder: "A hand-drawn map of the delivery route, top-down, warm palette.",
+  },
+  {
+    kind: "generated-video",
+    hint: "Short AI clip",
+    placeholder: "Slow push in on a courier handing over a parcel at a front door.",
+  },
+  { kind: "sound", hint: "Sound effect", placeholder: "Soft whoosh as the card slides in, under a second." },
+  {
+    kind: "music",
+    hint: "Music track",
+    placeholder: "Light acoustic guitar, 100 bpm, optimistic, no vocals.",
+  },
+];
+
+/** Asks to edit an item or, without one, for a new one. */
+export interface MediaDialogRequest {
+  sceneId: string | null;
+  item?: MediaItem;
+  kind?: MediaItemKind;
+}
+
+interface MediaDialogProps {
+  /** The fields start over with each request, and only then. */
+  request: MediaDialogRequest | null;
+  board: Storyboard;
+  onSubmit: (result: MediaDialogResult) => void;
+  onClose: () => void;
+}
+
+const draftFor = (request: MediaDialogRequest | null) => ({
+  request,
+  kind: request?.item?.kind ?? request?.kind ?? "image",
+  title: request?.item?.title ?? "",
+  detail: request?.item?.detail ?? "",
+  sceneId: request?.sceneId ?? null,
+  video: (request?.item?.video ?? {}) satisfies VideoSettings,
+});
+
+/** Where an item is described for the generators. */
+export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogProps) {
+  const nameInput = useRef<HTMLInputElement>(null);
+  const [draft, setDraft] = useState(draftFor(request));
+  if (request !== draft.request) setDraft(draftFor(request));
+  const change = (patch: Partial<typeof draft>) => setDraft({ ...draft, ...patch });
+  const { kind, video } = draft;
+  const item = request?.item;
+  const isClip = kind === "generated-video";
+  // The chosen scene may be deleted while the dialog is open.
+  const sceneId = board.scenes.find(({ id }) => id === draft.sceneId)?.id ?? null;
+
+  const [title, detail] = [draft.title.trim(), draft.detail.trim()];
+  const submit = (generate: boolean) => ({
+    disabled: !title && !detail,
+    onClick: () => {
+      const name = title || [...detail].slice(0, TITLE_LENGTH).join("");
+      onSubmit({ sceneId, kind, title: name, detail, ...(isClip && { video }), generate });
+      onClose();
+    },
+  });
+
+  return (
+    <Dialog
+      open={request !== null}
+      onClose={onClose}
+      title={item ? "Edit media" : "New with AI"}
+      description={
+        item
+          ? "The name and description are the brief the generator works from."
+          : "Describe what you need. It is added to the list and generated straight away."
+      }
+      width={isClip ? 680 : 520}
+      focus={nameInput}
+      footer={
+        <>
+          {item && (
+            <Button variant={canGenerate(kind) ? "outline" : "solid"} {...submit(false)}>
+              Save
+            </Button>
+          )}
+          {canGenerate(kind) && (
+            <Button variant="solid" icon={<WandSparkles />} {...submit(true)}>
+              {item ? "Save and regenerate" : "Generate"}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        {!item && <KindButtons value={kind} onChange={(chosen) => change({ kind: chosen })} />}
+        <FormField label="Name">
+          <Input
+            ref={nameInput}
+            placeholder="Short name"
+            value={draft.title}
+            onChange={({ target }) => change({ title: target.value })}
+          />
+        </FormField>
+        <FormField label="Description">
+          <TextArea
+            rows={4}
+            placeholder={
+              AI_KINDS.find((row) => row.kind === kind)?.placeholder ?? "What it shows, or how it is used."
+            }
+            value={draft.detail}
+            onChange={({ target }) => change({ detail: target.value })}
+          />
+        </FormField>
+        {isClip && (
+          <VideoSettingsFields
+            board={board}
+            itemId={item?.id}
+            sceneId={item ? (findMedia(board, item.id)?.scene?.id ?? null) : sceneId}
+            value={video}
+            onChange={(edit) =>
+              setDraft((now) => (now.request === request ? { ...now, video: edit(now.video) } : now))
+            }
+          />
+        )}
+        {!item && (
+          <Field label="Used in">
+            <OptionalSelect
+              label="Used in"
+              none="Whole video"
+              options={board.scenes.map((scene, index) => ({
+                value: scene.id,
+                label: numberedScene(scene, index),
+              }))}
+              value={sceneId ?? undefined}
+              onChange={(chosen) => change({ sceneId: chosen ?? null })}
+              className="w-full"
+            />
+          </Field>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+const KindButtons = ({
+  value,
+  onChange,
+}: {
+  value: MediaItemKind;
+  onChange: (kind: MediaItemKind) => void;
+}) => (
+  <div className="grid grid-cols-2 gap-2">
+    {AI_KINDS.map(({ kind, hint }) => {
+      const Icon = KIND_ICONS[kind];
+      return (
+        <button
+          key={kind}
+          type="button"
+          aria-pressed={kind === value}
+          onClick={() => onChange(kind)}
+          className="flex items-center gap-3 rounded-lg border border-line-strong px-3 py-2 text-left text-muted transition-colors hover:border-faint aria-pressed:border-accent aria-pressed:bg-accent-soft aria-pressed:text-accent-ink"
+        >
+          <Icon size={18} strokeWidth={1.75} />
+          <span>
+            <span className="block text-sm font-medium text-ink">{KIND_LABELS[kind]}</span>
+            <span className="block text-xs text-muted">{hint}</span>
+          </span>
+        </button>
+      );
+    })}
+  </div>
+);

@@ -1,0 +1,88 @@
+import { memo, useRef, type KeyboardEvent } from "react";
+import { referenceDragProps } from "../../assistant/index.ts";
+import { classes } from "../../shell/kit/index.ts";
+import { entryName, joinFacts, KIND_LABELS } from "../model/entry.ts";
+import { EntryMenu, PrimaryAction, SceneControl, SelectCheck, type EntryProps } from "./controls.tsx";
+import { useEntryFacts } from "./facts.ts";
+import { BackgroundBadge, StatusPill } from "./marks.tsx";
+import { MediaThumb } from "./thumb.tsx";
+
+/** At most five columns of at least 168 px. */
+export const CARD_GRID =
+  "grid grid-cols-[repeat(auto-fill,minmax(max(168px,calc((100%-48px)/5)),1fr))] gap-3";
+
+export const MediaGridCard = memo(function MediaGridCard(props: EntryProps) {
+  const { entry, scenes, disabled, selected, selecting, onToggleSelect, onMove, onPreview } = props;
+  const card = useRef<HTMLDivElement>(null);
+  const facts = useEntryFacts(entry, card);
+  const name = entryName(entry);
+
+  const activate = ({ shiftKey }: { shiftKey: boolean }) =>
+    selecting ? onToggleSelect(entry, shiftKey) : onPreview(entry);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+    event.preventDefault();
+    if (event.key === "Enter") activate(event);
+    else onToggleSelect(entry, event.shiftKey);
+  };
+
+  return (
+    <div
+      ref={card}
+      role="button"
+      tabIndex={0}
+      aria-label={name}
+      aria-pressed={selecting ? selected : undefined}
+      title={entry.detail && entry.detail !== name ? entry.detail : undefined}
+      {...referenceDragProps(entry.reference)}
+      onClick={activate}
+      onKeyDown={onKeyDown}
+      className={classes(
+        "group/card min-w-0 rounded-lg border bg-raised [contain-intrinsic-height:auto_190px] [content-visibility:auto]",
+        selected ? "border-accent ring-2 ring-accent-ring" : "border-line hover:border-line-strong",
+      )}
+    >
+      <div className="relative">
+        <MediaThumb entry={entry} facts={facts} size="card" />
+        {entry.status !== "ready" && !entry.busy && (
+          <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1.5 *:pointer-events-auto">
+            <StatusPill status={entry.status} className="rounded-full bg-raised/90 px-2 py-0.5" />
+            <PrimaryAction entry={entry} disabled={disabled} />
+          </div>
+        )}
+        <SelectCheck
+          label={`Select ${name}`}
+          checked={selected}
+          onToggle={(isRange) => onToggleSelect(entry, isRange)}
+          className={classes(
+            "absolute top-2 left-2",
+            !selecting && "opacity-0 group-hover/card:opacity-100 focus-visible:opacity-100",
+          )}
+        />
+        {entry.background && (
+          <BackgroundBadge
+            badge={entry.background}
+            className="absolute top-1.5 right-1.5 max-w-[calc(100%-40px)]"
+          />
+        )}
+      </div>
+      <div className="grid grid-cols-[minmax(0,1fr)_auto] gap-x-1 gap-y-1.5 pt-2 pr-1.5 pb-2.5 pl-2.5">
+        <div>
+          <p className="truncate text-sm font-medium">{name}</p>
+          <p className="truncate text-2xs text-muted">
+            {joinFacts(
+              KIND_LABELS[entry.kind],
+              entry.kind === "narration" && entry.title,
+              facts.resolution,
+              facts.size,
+            )}
+          </p>
+        </div>
+        <EntryMenu entry={entry} disabled={disabled} onPreview={onPreview} />
+        <div className="col-span-2 pr-1">
+          <SceneControl entry={entry} scenes={scenes} disabled={disabled} onMove={onMove} variant="chip" />
+        </div>
+      </div>
+    </div>
+  );
+});

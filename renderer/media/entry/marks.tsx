@@ -1,0 +1,43 @@
+import { CircleAlert, Wallpaper } from "lucide-react";
+import type { MediaStatus } from "../../../src/shared/workspace/storyboard.ts";
+import { classes, Spinner } from "../../shell/kit/index.ts";
+import type { EntryBackground } from "../model/entry.ts";
+
+const STATUS_LABELS: Record<MediaStatus, { label: string; dot: string }> = {
+  ready: { label: "Ready", dot: "bg-success" },
+  generate: { label: "To generate", dot: "bg-accent" },
+  import: { label: "To import", dot: "bg-warning" },
+  build: { label: "Video tab", dot: "bg-faint" },
+};
+
+export const StatusPill = ({ status, className }: { status: MediaStatus; className?: string }) => (
+  <span
+    className={classes(
+      "flex items-center gap-1.5 text-xs whitespace-nowrap",
+      status === "ready" ? "text-muted" : "text-ink",
+      className,
+    )}
+  >
+    <span className={`size-1.5 shrink-0 rounded-full ${STATUS_LABELS[status].dot}`} />
+    {STATUS_LABELS[status].label}
+  </span>
+);
+
+export function BackgroundBadge({ badge, className }: { badge: EntryBackground; className?: string }) {
+  const { label, state, progress } = badge;
+  const Icon = state === "error" ? CircleAlert : Wallpaper;
+  return (
+    <span
+      title={label}
+      className={classes(
+        "flex h-4.5 w-fit items-center gap-1 rounded-xs px-1.5 text-2xs text-on-picture",
+        state === "error" ? "bg-danger" : "bg-picture-shade",
+        className,
+      )}
+    >
+      {state === "busy" ? <Spinner size={11} /> : <Icon size={11} className="shrink-0" />}
+      <span className="truncate">{label}</span>
+      {progress !== undefined && <span className="tabular-nums">{Math.round(progress * 100)}%</span>}
+    </span>
+  );
+}

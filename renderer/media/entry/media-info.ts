@@ -1,0 +1,104 @@
+import type { MediaKind } from "../../../src/shared/workspace/files.ts";
+import { loadFilePeaks } from "../../shell/kit/index.ts";
+import { Store } from "../../store.ts";
+
+/** Seconds into a clip: its very first frame is often black. */
+const POSTER_TIME = 0.5;
+/** Pixels; enough for the widest card on a dense screen. */
+const POSTER_WIDTH = 512;
+
+/** What was read from a file. Empty for one that is missing, silent or can't be decoded. */
+export interface MediaInfo {
+  durationSeconds?: number;
+  width?: number;
+  height?: number;
+  peaks?: number[];
+  /** The address of a picture that is known to load: the image itself, or a frame of the clip. */
+  picture?: string;
+}
+
+/**
+ * The facts of one file, undefined until they are read. It is read once for all the views that show it, and only
+ * while one of them wants it: an open clip costs memory and one of the browser's few connections.
+ */
+class FileFacts extends Store<MediaInfo | undefined> {
+  readonly #read: (signal: AbortSignal) => Promise<MediaInfo>;
+  #wanted = 0;
+  #reading: AbortController | undefined;
+
+  constructor(read: (signal: AbortSignal) => Promise<MediaInfo>) {
+    super(undefined);
+    this.#read = read;
+  }
+
+  /** Returns the function to call when the view no longer needs the facts. */
+  want(): () => void {
+    if (this.#wanted++ === 0 && !this.state) {
+      const { signal } = (this.#reading = new AbortController());
+      void this.#read(signal)
+        .catch(() => ({}))
+        .then((info) => signal.aborted || this.set(info));
+    }
+    return () => {
+      if (--this.#wanted === 0) this.#reading?.abort();
+    };
+  }
+}
+
+const known = new Map<string, FileFacts>();
+
+/** The same object for the life of the page, until the file has another size or address. */
+export function fileFacts(kind: MediaKind, size: number | undefined, source: string): FileFacts {
+  const key = [kind, size, source].join(":");
+  const read = { image: readImage, video: readVideo, audio: readAudio }[kind];
+  if (!known.has(key)) known.set(key, new FileFacts((signal) => read(source, signal)));
+  return known.get(key)!;
+}
+
+async function readImage(source: string, signal: AbortSignal): Promise<MediaInfo> {
+  const image = new Image();
+  image.src = source;
+  await next(image, "load", signal);
+  return { width: image.naturalWidth, height: image.naturalHeight, picture: source };
+}
+
+async function readAudio(source: string): Promise<MediaInfo> {
+  return (await loadFilePeaks(source)) ?? {};
+}
+
+async function readVideo(source: string, signal: AbortSignal): Promise<MediaInfo> {
+  const video = document.createElement("video");
+  Object.assign(video, { muted: true, preload: "metadata", crossOrigin: "anonymous", src: source });
+  try {
+    await next(video, "loadedmetadata", signal);
+    const { duration, videoWidth: width, videoHeight: height } = video;
+    return {
+      durationSeconds: Number.isFinite(duration) ? duration : undefined,
+      width,
+      height,
+      picture: width > 0 ? await poster(video, signal).catch(() => undefined) : undefined,
+    };
+  } finally {
+    video.removeAttribute("src");
+    video.load();
+  }
+}
+
+async function poster(video: HTMLVideoElement, signal: AbortSignal): Promise<string> {
+  video.currentTime = POSTER_TIME;
+  await next(video, "seeked", signal);
+  const scale = Math.min(1, POSTER_WIDTH / video.videoWidth);
+  const [width, height] = [Math.ceil(video.videoWidth * scale), Math.ceil(video.videoHeight * scale)];
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext("2d")!.drawImage(video, 0, 0, width, height);
+  return URL.createObjectURL(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.85 }));
+}
+
+/** Resolves at the event. Rejects when the element fails or the reading is aborted. */
+const next = (element: HTMLElement, event: string, signal: AbortSignal) =>
+  new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    element.addEventListener(event, resolve);
+    element.addEventListener("error", reject);
+    signal.addEventListener("abort", reject, { once: true });
+  });

@@ -1,0 +1,285 @@
+import { resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
+import { plural } from "../../../src/shared/base/plural.ts";
+import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
+import { nameOf, type AssetEntry } from "../../../src/shared/workspace/files.ts";
+import {
+  findMedia,
+  mediaStatus,
+  newMediaItemId,
+  patchMedia,
+  type MediaItem,
+  type MediaItemKind,
+  type Storyboard,
+} from "../../../src/shared/workspace/storyboard.ts";
+import { api } from "../../api.ts";
+import { toastError, type ScriptWork } from "../../planning/index.ts";
+import { toast } from "../../shell/kit/index.ts";
+import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
+import { Store } from "../../store.ts";
+import { generatedWith, moveAsset, removeAsset, withDefaultModel } from "../model/board-edits.ts";
+import { fileExists } from "../model/entries.ts";
+import { narrationId, sectionIdOf, type MediaEntry } from "../model/entry.ts";
+import { FileListing } from "./file-listing.ts";
+
+export interface MediaDialogResult {
+  sceneId: string | null;
+  kind: MediaItemKind;
+  title: string;
+  detail: string;
+  /** Only for an AI clip; may be empty. */
+  video?: VideoSettings;
+  generate: boolean;
+}
+
+interface Running {
+  /** Entry ids, one for each operation. */
+  busy: readonly string[];
+  /** Several entries are being generated, one after another. */
+  batch: boolean;
+}
+
+/**
+ * What the Media tab does to one video. It lasts as long as the workspace, so work goes on when the tab is left, and
+ * a generation that is running is never paid for again. Its operations report their own failures.
+ */
+export class MediaWork extends Store<Running> {
+  readonly files = new FileListing(() => this.#readStored());
+  readonly #slug: string;
+  readonly #board: SyncedRecord<Storyboard>;
+  /** Narration is made through it, so that this tab and the Script tab know of each other's. */
+  readonly script: ScriptWork;
+  /** By the id of each entry that it makes. Resolves with whether it succeeded. */
+  readonly #generations = new Map<string, Promise<boolean>>();
+
+  constructor(slug: string, board: SyncedRecord<Storyboard>, script: ScriptWork) {
+    super({ busy: [], batch: false });
+    this.#slug = slug;
+    this.#board = board;
+    this.script = script;
+  }
+
+  /** Takes in the brief's references and lists the files. Rejects when either fails. */
+  async load(): Promise<void> {
+    await this.#board.request(() => api.media.load(this.#slug));
+    await this.#loadFiles();
+  }
+
+  // ── Edits ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Resolves with whether it has been saved. */
+  remove(ids: readonly string[]): Promise<boolean> {
+    return this.#save((board) => ids.reduce(removeAsset, board));
+  }
+
+  move(ids: readonly string[], sceneId: string | null): void {
+    void this.#save((board) => ids.reduce((now, id) => moveAsset(now, id, sceneId), board));
+  }
+
+  setKind(id: string, kind: MediaItemKind): void {
+    void this.#save((board) => patchMedia(board, id, { kind }));
+  }
+
+  setDefaultModel(model: string | null): void {
+    void this.#save((board) => withDefaultModel(board, model));
+  }
+
+  async editItem(id: string, { title, detail, video, generate }: MediaDialogResult): Promise<void> {
+    const patch = { title, detail, ...(video && { video: unlessEmpty(video), tier: undefined }) };
+    if ((await this.#save((board) => patchMedia(board, id, patch))) && generate) await this.generate(id);
+  }
+
+  // ── Generating ────────────────────────────────────────────────────────────────────────────────────────
+
+  async createItem({ sceneId, kind, title, detail, video }: MediaDialogResult): Promise<void> {
+    const id = newMediaItemId();
+    const settings = unlessEmpty(video) && { video };
+    const item: MediaItem = { id, kind, title, detail, ...settings, origin: "added" };
+    const created = await this.#board
+      .request(() => api.media.create(this.#slug, sceneId, item))
+      .catch(toastError);
+    if (created) await this.generate(id);
+  }
+
+  /** The process first makes the clips that this one builds on, so the generation stands for those too. */
+  generate(id: string): Promise<boolean> {
+    const ids = generatedWith(this.#board.state.value!, id, (item) => this.#lacksFile(item));
+    return this.#generateOnce(ids, () => this.#board.request(() => api.media.generate(this.#slug, id)));
+  }
+
+  narrate(sectionId: string): Promise<boolean> {
+    return this.#generateOnce([narrationId(sectionId)], () => this.script.joinNarration(sectionId));
+  }
+
+  /** `ids` are the entries that the request makes, the wanted one first. Those under way are waited for. */
+  #generateOnce(ids: readonly string[], send: () => Promise<unknown>): Promise<boolean> {
+    const running = this.#generations.get(ids[0]!);
+    if (running) return running;
+    const earlier = ids.flatMap((id) => this.#generations.get(id) ?? []);
+    const own = ids.filter((id) => !this.#generations.has(id));
+    const generation = this.#run(own, () => Promise.all(earlier).then(send)).finally(() => {
+      for (const id of own) this.#generations.delete(id);
+    });
+    for (const id of own) this.#generations.set(id, generation);
+    return generation;
+  }
+
+  /** Narration comes first: clips and music take their length from it. */
+  async generateEntries(entries: readonly MediaEntry[]): Promise<void> {
+    if (this.state.batch) return;
+    this.set({ ...this.state, batch: true });
+    const { narration = [], items = [] } = Object.groupBy(entries, ({ kind }) =>
+      kind === "narration" ? "narration" : "items",
+    );
+    let count = 0;
+    for (const entry of [...narration, ...items]) {
+      if (this.#board.isAbandoned) return;
+      if (await this.#generateUnlessDone(entry).catch(this.#report)) count++;
+    }
+    this.set({ ...this.state, batch: false });
+    if (count > 0 && !this.#board.isAbandoned) toast.success(`Generated ${plural(count, "item")}`);
+  }
+
+  /** An earlier entry of the run, the assistant or another program may have made its file since. */
+  async #generateUnlessDone(entry: MediaEntry): Promise<boolean> {
+    const sectionId = entry.kind === "narration" ? sectionIdOf(entry) : null;
+    const generate = () => (sectionId === null ? this.generate(entry.id) : this.narrate(sectionId));
+    // One that is under way could end unseen while the files are read.
+    if (this.#generations.has(entry.id) || this.script.state.some((id) => id === sectionId))
+      return generate();
+
+    const { board, script } = await this.#readStored();
+    await this.#loadFiles();
+    const path =
+      sectionId === null
+        ? findMedia(board, entry.id)?.asset.path
+        : script.sections.find(({ id }) => id === sectionId)?.audio;
+    return this.#exists(path) || generate();
+  }
+
+  // ── Importing ─────────────────────────────────────────────────────────────────────────────────────────
+
+  attachFile(id: string): void {
+    void this.#run([id], () => this.#board.request(() => api.media.attachFile(this.#slug, id)));
+  }
+
+  attachNarration(sectionId: string): void {
+    void this.#run([narrationId(sectionId)], () =>
+      this.script.record.request(() => api.media.attachNarration(this.#slug, sectionId)),
+    );
+  }
+
+  addFiles(sceneId: string | null): void {
+    void this.#run([], () => this.#board.request(() => api.media.addFiles(this.#slug, sceneId)));
+  }
+
+  /** Dropped media belongs to the whole video. */
+  addDropped(dropped: readonly File[]): void {
+    const files = dropped.filter((file) => fileDropKind(file) === "media");
+    if (files.length < dropped.length)
+      toast.error("Only photos, images, audio, and video can be added here.");
+    void this.#run([], async () => {
+      const paths = await Promise.all(files.map((file) => api.files.pathForFile(file)));
+      let count = await this.#addPaths(paths.flatMap((path) => path || []));
+      for (const file of files.filter((_, index) => !paths[index])) {
+        const imported = await this.#board.request(() => importDroppedMedia(file));
+        const item = imported && itemFor(imported.result);
+        if (item && (await this.#board.request(() => api.media.create(this.#slug, null, item)))) count++;
+      }
+      if (count > 0 && !this.#board.isAbandoned) toast.success(`Added ${plural(count, "file")} to media`);
+    });
+  }
+
+  /** Returns how many items were added: the process skips what is no file. */
+  async #addPaths(paths: string[]): Promise<number> {
+    if (paths.length === 0) return 0;
+    const known = new Set(this.#board.state.value?.media?.map(({ id }) => id));
+    const answer = await this.#board.request(() => api.media.addPaths(this.#slug, null, paths));
+    const added = answer?.result.media?.filter(({ id, origin }) => origin === "added" && !known.has(id));
+    return Math.min(added?.length ?? 0, paths.length);
+  }
+
+  // ── Backgrounds ───────────────────────────────────────────────────────────────────────────────────────
+
+  /** Starts processing for the effects that have neither a result nor a job. Their badges tell how it goes. */
+  startBackgrounds(): void {
+    for (const [path, effect] of Object.entries(this.#board.state.value?.backgrounds ?? {})) {
+      if (!resolveBackground(effect)) continue;
+      api.background
+        .status(path, effect)
+        .then((status) => (status || this.#board.isAbandoned ? null : api.background.process(path, effect)))
+        .catch(() => {});
+    }
+  }
+
+  /** Rejects, for the background editor to show why. */
+  async applyBackground(path: string, effect: BackgroundEffect | null): Promise<void> {
+    await this.#board.flush();
+    await this.#board.request(() => api.background.setForFile(this.#slug, path, effect));
+  }
+
+  // ── Steps that they share ─────────────────────────────────────────────────────────────────────────────
+
+  #save(change: (board: Storyboard) => Storyboard): Promise<boolean> {
+    this.#board.edit(change);
+    return this.#board.saved();
+  }
+
+  /** Keeps entries busy until the task's files are listed. Resolves with whether the task gave an answer. */
+  async #run(ids: readonly string[], task: () => Promise<unknown>): Promise<boolean> {
+    this.set({ ...this.state, busy: [...this.state.busy, ...ids] });
+    try {
+      const answer = await task();
+      await this.#loadFiles();
+      return !!answer;
+    } catch (error) {
+      return this.#report(error);
+    } finally {
+      const busy = ids.reduce((now, id) => now.toSpliced(now.indexOf(id), 1), this.state.busy);
+      this.set({ ...this.state, busy });
+    }
+  }
+
+  readonly #report = (error: unknown): false => {
+    if (!this.#board.isAbandoned) toastError(error);
+    return false;
+  };
+
+  async #loadFiles(): Promise<void> {
+    if (!this.#board.isAbandoned) await this.files.reload();
+  }
+
+  /** Not the records' values: a record drops its reading when a newer one starts, and is behind until that ends. */
+  async #readStored() {
+    if (this.#board.isAbandoned) throw new Error("The workspace has been closed.");
+    const { file } = this.script.record;
+    const [board, script] = await Promise.all([this.#board.file.read(), file.read()]);
+    return { board, script: file.repair!(script) };
+  }
+
+  #exists(path: string | undefined): boolean {
+    return fileExists(this.files.state!.sizes, path);
+  }
+
+  #lacksFile(item: MediaItem): boolean {
+    return mediaStatus(item, (path) => this.#exists(path)) === "generate";
+  }
+}
+
+const works = new WeakMap<SyncedRecord<Storyboard>, MediaWork>();
+
+export function mediaWorkFor(slug: string, board: SyncedRecord<Storyboard>, script: ScriptWork): MediaWork {
+  if (!works.has(board)) works.set(board, new MediaWork(slug, board, script));
+  return works.get(board)!;
+}
+
+const unlessEmpty = (video: VideoSettings | undefined) =>
+  video && Object.keys(video).length > 0 ? video : undefined;
+
+const itemFor = ({ path, assetKind }: AssetEntry): MediaItem => ({
+  id: newMediaItemId(),
+  kind: assetKind === "image" || assetKind === "video" ? assetKind : "sound",
+  title: nameOf(path),
+  detail: "",
+  path,
+  origin: "added",
+});
