@@ -13,6 +13,7 @@ import {
 import type { VideoSummary } from "../../src/shared/workspace/videos.ts";
 import { api, ipcErrorMessage } from "../api.ts";
 import { requestAssistantMessage, useFileDrop } from "../assistant/index.ts";
+import { BackgroundEditor, useBackgroundStatuses } from "../background/index.ts";
 import { ReadError, scriptWorkFor } from "../planning/index.ts";
 import {
   AudioPlayerProvider,
@@ -113,7 +114,7 @@ function Media(props: MediaProps) {
   const { batch } = useStore(work);
   const [dialog, setDialog] = useState<MediaDialogRequest | null>(null);
   const [preview, setPreview] = useState<PreviewRequest | null>(null);
-  const [, setFootage] = useState<{ path: string; title: string } | null>(null);
+  const [footage, setFootage] = useState<{ path: string; title: string } | null>(null);
   const { dragging, dropProps } = useFileDrop({ onFiles: (files) => work.addDropped(files) });
 
   const operations = useMemo(
@@ -197,18 +198,28 @@ function Media(props: MediaProps) {
         onClose={() => setDialog(null)}
       />
       <PreviewDialog preview={preview} onClose={() => setPreview(null)} />
+      {footage && (
+        <BackgroundEditor
+          open
+          onOpenChange={() => setFootage(null)}
+          scope="file"
+          slug={video.slug}
+          src={footage.path}
+          title={footage.title}
+          initial={board.backgrounds?.[footage.path] ?? null}
+          onApply={(effect) => work.applyBackground(footage.path, effect)}
+        />
+      )}
     </>
   );
 }
-
-const NO_STATUSES = new Map();
 
 /** Built again only when something that they show has changed. */
 function useEntries({ video: { slug }, board, script, work }: MediaProps, operations: EntryOperations) {
   const { sizes, components } = useStore(work.files)!;
   const { busy } = useStore(work);
   const narrating = useStore(work.script);
-  const backgroundStatuses = NO_STATUSES;
+  const backgroundStatuses = useBackgroundStatuses();
   const componentPaths = useMemo(() => components.map(({ path }) => path), [components]);
   const used = new Set(mediaItems(board).map((place) => componentFileFor({ ...place, componentPaths })));
   const thumbnails = useComponentThumbnails(components.filter(({ path }) => used.has(path)));

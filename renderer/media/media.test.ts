@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { findMedia, patchMedia, type Storyboard } from "../../src/shared/workspace/storyboard.ts";
 import { scene, script, section, voice, type Documents } from "../planning/testing/documents.ts";
 import { picture, tone } from "../planning/testing/open-tab.ts";
-import { openPage, type Answers } from "../testing/index.ts";
+import { openPage, workspace, type Answers } from "../testing/index.ts";
 import { asset, item, mediaAnswers } from "./testing/answers.ts";
 
 const clip = () =>
@@ -284,4 +284,40 @@ test("a drop counts the items that were really added", async () => {
   expect(page.bridge.requests("media:addPaths")).toEqual([
     ["trip", null, ["/dropped/a.png", "/dropped/folder.mp4"]],
   ]);
+});
+
+test("starts the backgrounds that have no job, follows them, and edits them", async () => {
+  const [src, done] = ["assets/a.webm", "assets/done.webm"];
+  const status = { root: workspace().root, key: "k", src, state: "matting", progress: 0.456 } as const;
+  const backgrounds = {
+    [src]: { mode: "blur" },
+    [done]: { mode: "blur" },
+    other: { mode: "enhance" },
+  } as const;
+  const { page, documents, button, see, act } = await openMedia(
+    { storyboard: { scenes: [], media: [item("film", "video", { path: src })], backgrounds } },
+    { [src]: clip() },
+    { "background:status": (path) => (path === done ? { ...status, src: done, state: "ready" } : null) },
+  );
+  await page.bridge.received("background:process");
+  await page.bridge.push("background:status", status);
+  await see("46%");
+  await page.bridge.push("background:status", { ...status, state: "ready" });
+  await see("Background blurred");
+  expect(page.bridge.requests("background:process")).toEqual([[src, { mode: "blur" }]]);
+
+  await act("film", "Preview with background");
+  const preview = page.getByRole("dialog", { name: "film · Background blurred" });
+  expect(await preview.locator("video").getAttribute("src")).toContain(".qx-background/");
+  await button("Close").click();
+
+  page.bridge.answer(
+    "background:setForFile",
+    () => (documents.storyboard = { ...documents.storyboard, backgrounds: {} }),
+  );
+  await act("film", "Edit background…");
+  await page.getByRole("radiogroup", { name: "Background", exact: true }).getByText("Original").click();
+  await button("Use original").click();
+  await page.getByText("Background blurred").waitFor({ state: "detached" });
+  expect(page.bridge.requests("background:setForFile")).toEqual([["trip", src, null]]);
 });
