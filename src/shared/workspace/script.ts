@@ -94,3 +94,29 @@ export function manualNarration({ script, exists }: { script: Script; exists: (p
   const recorded = manual.filter(({ audio }) => audio && exists(audio));
   return { manual, recorded, unmastered: recorded.filter(({ take }) => take && !take.masteredAt) };
 }
+
+/** The sections that a batch of narration goes through: the named ones, else all that have no sound yet. */
+export const sectionsToNarrate = ({
+  script,
+  ids,
+  exists,
+}: {
+  script: Script;
+  ids: readonly string[];
+  exists: (path: string) => boolean;
+}): ScriptSection[] =>
+  script.sections.filter(({ id, recording, audio }) =>
+    ids.length > 0 ? ids.includes(id) : !recording && !(audio && exists(audio)),
+  );
+
+/** Why a batch skips a section; undefined for one that a voice can speak. */
+export function whyNotNarrated(
+  { speakers }: Script,
+  { recording, text, speakerId }: ScriptSection,
+): string | undefined {
+  if (recording) return "from the user's recording";
+  if (!text.trim()) return "no words";
+  const speaker = speakers.find(({ id }) => id === speakerId);
+  if (speakerMode(speaker) === "manual") return `${speaker?.name || "a manual speaker"} records it`;
+  return speakerMode(speaker) === "voice" && speaker?.voiceId ? undefined : "no voice chosen";
+}

@@ -17,6 +17,9 @@ export const stageLabel = (id: string): string => STAGES.find((stage) => stage.i
 /** Null after the last one. */
 export const nextStage = (id: StageId): StageId | null => STAGE_IDS[STAGE_IDS.indexOf(id) + 1] ?? null;
 
+/** Null before the first one. */
+export const previousStage = (id: StageId): StageId | null => STAGE_IDS[STAGE_IDS.indexOf(id) - 1] ?? null;
+
 /** One line of a stage's checklist. What isn't required is recommended. */
 export interface StageCheck {
   label: string;

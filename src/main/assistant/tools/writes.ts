@@ -1,6 +1,6 @@
 import { lockedChanges } from "../../../shared/narration/recorded-sections.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
-import { STAGE_IDS, stageForPath, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
+import { previousStage, stageForPath, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
 import { resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
 import { holdReview, recordBaseline } from "../reviews/reviews.ts";
 import { readSmallText } from "../text-files.ts";
@@ -53,7 +53,7 @@ export class Writes {
     const slugs = owner.slug ? [owner.slug] : this.#context.workspace.listVideos().map(({ slug }) => slug);
     if (needed === "brief" || slugs.some((slug) => this.isUnlocked(slug, needed))) return undefined;
     const subject = owner.slug ? `${stageLabel(owner.stage)} for "${owner.slug}"` : "Shared components";
-    const previous = stageLabel(STAGE_IDS[STAGE_IDS.indexOf(needed) - 1]!);
+    const previous = stageLabel(previousStage(needed)!);
     return {
       error: `${subject} is locked until the ${previous} is approved. Finish the current stage and call request_approval so the user can approve it.`,
     };

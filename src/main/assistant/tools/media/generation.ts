@@ -1,7 +1,7 @@
 /** The tools that fill a video's script and storyboard with generated media. Each holds its file for the whole batch. */
 import { z } from "zod";
 import { availableVideoModels } from "../../../../shared/media/video-models.ts";
-import { speakerMode, type Script, type ScriptSection } from "../../../../shared/workspace/script.ts";
+import { sectionsToNarrate, whyNotNarrated } from "../../../../shared/workspace/script.ts";
 import { findMedia, mediaItems, type Storyboard } from "../../../../shared/workspace/storyboard.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
 import {
@@ -81,11 +81,8 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
         }
         const path = writes.path(videoPaths(slug).script);
         const script = workspace.getScript(slug);
-        const wanted = script.sections.filter(({ id, recording, audio }) =>
-          section_ids.length > 0
-            ? section_ids.includes(id)
-            : !recording && !(audio && existsInside(workspace.root, audio)),
-        );
+        const exists = (file: string) => existsInside(workspace.root, file);
+        const wanted = sectionsToNarrate({ script, ids: section_ids, exists });
         return writes.exclusive([path], async () => {
           const generated: string[] = [];
           const failed: { id: string; error: string }[] = [];
@@ -215,17 +212,6 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
       },
     }),
   };
-}
-
-function whyNotNarrated(
-  { speakers }: Script,
-  { recording, text, speakerId }: ScriptSection,
-): string | undefined {
-  if (recording) return "from the user's recording";
-  if (!text.trim()) return "no words";
-  const speaker = speakers.find(({ id }) => id === speakerId);
-  if (speakerMode(speaker) === "manual") return `${speaker?.name || "a manual speaker"} records it`;
-  return speakerMode(speaker) === "voice" && speaker?.voiceId ? undefined : "no voice chosen";
 }
 
 const availableModel = (id: string) => availableVideoModels().find((model) => model.id === id);
