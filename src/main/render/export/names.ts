@@ -6,7 +6,7 @@ export function defaultExportName({ title, formatId }: { title: string; formatId
     .replace(/[^\w. -]+/g, " ")
     .replace(/\s+/g, " ")
     .trim();
-  return `${name || "video"}-${formatId}.mp4`;
+  return `${name || "video"}-${formatId.replace(/[/\\]/g, "_")}.mp4`;
 }
 
 /** Three problems in one line. Several windows meet the same one at different frames: the first frame counts. */
