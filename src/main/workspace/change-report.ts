@@ -26,6 +26,13 @@ export class ChangeReport {
     this.wait();
   }
 
+  /** Reports all that has been gathered, without waiting for a pause. */
+  flush(): void {
+    const paths = [...this.pending.keys()];
+    this.drop();
+    if (paths.length > 0) this.deliver(paths);
+  }
+
   drop(): void {
     if (this.timer) clearTimeout(this.timer);
     this.timer = null;

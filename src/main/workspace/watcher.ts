@@ -7,11 +7,16 @@ export interface FolderWatch {
   close(): void;
 }
 
+export interface ReportingWatch extends FolderWatch {
+  /** Reports the changes so far at once. */
+  flush(): void;
+}
+
 /**
  * Reports what changes below a folder, as paths relative to it, a burst of changes as one list. A folder that
  * can't be watched just isn't: the workspace works without.
  */
-export function watchFolder(root: string, onChange: (paths: string[]) => void): FolderWatch {
+export function watchFolder(root: string, onChange: (paths: string[]) => void): ReportingWatch {
   const report = new ChangeReport(onChange);
   const changed = (rel: string): void => {
     if (!rel.split("/").some((segment) => IGNORED_DIRS.has(segment))) report.add(rel);
@@ -19,6 +24,7 @@ export function watchFolder(root: string, onChange: (paths: string[]) => void): 
   const recursive = process.platform === "darwin" || process.platform === "win32";
   const watch = recursive ? watchTree(root, changed) : new FolderTree(realPath(root), changed);
   return {
+    flush: () => report.flush(),
     close() {
       watch?.close();
       report.drop();

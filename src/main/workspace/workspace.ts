@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { Listeners } from "../../shared/base/listeners.ts";
 import { isPlainObject } from "../../shared/base/objects.ts";
 import type { Brief } from "../../shared/workspace/brief.ts";
@@ -30,7 +31,7 @@ import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
 import { LAYOUT, leadsInside, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
-import { watchFolder, type FolderWatch } from "./watcher.ts";
+import { watchFolder, type ReportingWatch } from "./watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
 const MANIFEST = "workspace.json";
@@ -49,7 +50,7 @@ export class Workspace {
   readonly db: WorkspaceDb;
   /** Told the path of each file that the user has saved, after its review was closed. */
   readonly userSaves = new Listeners<[rel: string]>();
-  private watcher: FolderWatch | null = null;
+  private watcher: ReportingWatch | null = null;
   private isClosed = false;
 
   constructor(root: string, manifest: WorkspaceManifest) {
@@ -126,6 +127,12 @@ export class Workspace {
   watch(onChange: (paths: string[]) => void): void {
     this.watcher?.close();
     this.watcher = watchFolder(this.root, onChange);
+  }
+
+  /** Reports what has changed until now at once, for a caller that is about to judge the files. */
+  async flushChanges(): Promise<void> {
+    await nextTurn(); // The system's own events may be waiting in this turn of the event loop.
+    this.watcher?.flush();
   }
 
   ensureLayout(): void {
