@@ -3,7 +3,8 @@ import type { StageId } from "../workspace/workflow.ts";
 export interface AgentDocsStatus {
   enabled: boolean;
   stale: boolean;
-  version: string | null;
+  /** As the workspace's stamp has it; null without one. */
+  version: unknown;
 }
 
 /** Whether the `ostrel` command can be typed in a terminal. */

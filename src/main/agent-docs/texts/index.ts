@@ -1,0 +1,54 @@
+/** The documents' texts: the Markdown files of this folder, with their `{{SLOTS}}` filled. */
+import fs from "node:fs";
+import path from "node:path";
+import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
+import type { Guide } from "../guides.ts";
+
+/** Raise it when a text, guide, schema or component type changes: prepared workspaces are then rewritten as they open. */
+export const AGENT_DOCS_VERSION = 1;
+
+const RULE_FILES = ["ostrel.mdc", "ostrel-components.mdc", "ostrel-video-files.mdc"];
+
+export const readmeMd = ({ cli, guides }: { cli: string | null; guides: readonly Guide[] }): string =>
+  fill("workspace-readme.md", {
+    CLI: cliLine(cli),
+    VOICE_ID: DEFAULT_ELEVENLABS_VOICE.voiceId,
+    VOICE_NAME: DEFAULT_ELEVENLABS_VOICE.name,
+    GUIDES: guides
+      .map(
+        ({ file, title, summary }) =>
+          `- [\`.ostrel/guides/${file}\`](.ostrel/guides/${file}): ${title}. ${summary}`,
+      )
+      .join("\n"),
+  });
+
+export const agentsMd = (): string => fill("workspace-agents.md");
+export const claudeMd = (): string => "@AGENTS.md\n";
+
+/** By file name. */
+export const cursorRules = (): Record<string, string> =>
+  Object.fromEntries(RULE_FILES.map((name) => [name, fill(name)]));
+
+function cliLine(cli: string | null): string {
+  if (!cli) {
+    return "The `ostrel` command is not available in this build of Ostrel. Edit files directly and ask the user to generate media in the app.";
+  }
+  return [
+    "The command is part of Ostrel, and nothing else needs installing. Run it by its full path:",
+    `\`\`\`sh\n${quoteShell(cli)} status\n\`\`\``,
+    "When `ostrel` is on the PATH (Settings → AI agents → Add to terminal), the short name works too. The examples below use the short name.",
+  ].join("\n\n");
+}
+
+/** Returns a path as one word of a POSIX shell, in which nothing is expanded. */
+export const quoteShell = (word: string): string =>
+  /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\$`]/g, "\\$&")}"`;
+
+function fill(name: string, values: Record<string, string> = {}): string {
+  const slots: Record<string, string> = { GOLDEN_RULES: read("golden-rules.md").trim(), ...values };
+  return read(name).replace(/\{\{([A-Z_]+)\}\}/g, (_slot, key: string) => slots[key]!);
+}
+
+/** Git may have checked the file out with Windows line ends. */
+const read = (name: string): string =>
+  fs.readFileSync(path.join(import.meta.dirname, name), "utf8").replaceAll("\r\n", "\n");
