@@ -7,6 +7,7 @@ import type { WorkspaceChange, WorkspaceInfo } from "../../../src/shared/workspa
 import { api, ipcErrorMessage } from "../../api.ts";
 import { toast } from "../kit/index.ts";
 import { LatestRequest, Store } from "../../store.ts";
+import { onApprovalRequest } from "./approval-requests.ts";
 import { OpenRecords } from "./records/open-records.ts";
 import { tabLock, type EditorTab } from "./tabs.ts";
 
@@ -79,7 +80,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     this.#isOpen = true;
     const stops = [
       api.workspace.onChanged((change) => this.#onChanged(change)),
-      api.agents.onApprovalRequest((request) => this.#askForApproval(request)),
+      onApprovalRequest((request) => this.#askForApproval(request)),
       this.records.saveWhenAsked(),
     ];
     // Work on a record may outlive the screens, so this subscription does too.
