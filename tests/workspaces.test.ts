@@ -2,10 +2,6 @@ import fs from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import type { Backgrounds } from "../src/main/background/index.ts";
-import { unansweredChannels } from "../src/main/shell/page-requests.ts";
-import { pageHandlers } from "../src/main/shell/requests/index.ts";
-import type { Shell } from "../src/main/shell/shell.ts";
 import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
 
 /** Gives the page an edit that it holds back until the process asks for it. */
@@ -130,15 +126,6 @@ test("what pages ask for", async () => {
   await using app = await startOstrel({ pages: PLAIN_PAGE });
   const page = await app.window();
   await open(page, app.folder("Films"));
-
-  const unanswered = unansweredChannels(pageHandlers({} as Shell, {} as Backgrounds));
-  console.log(
-    `${unanswered.length} channels have no part of the app behind them yet:\n${unanswered.join("\n")}`,
-  );
-  if (unanswered.includes("chat:conversations")) {
-    const asked = page.evaluate(() => window.api.chat.conversations());
-    await expect(asked).rejects.toThrow("This part of Ostrel isn't ready yet.");
-  }
 
   const settings = await page.evaluate(async () => {
     const { api } = window;

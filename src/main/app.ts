@@ -1,6 +1,7 @@
 import type { Desktop } from "../platform/contract.ts";
 import { assistantHooks } from "./assistant/index.ts";
 import { backgroundHooks, startBackgrounds } from "./background/index.ts";
+import { agentHooks } from "./bridge/index.ts";
 import { narrationHooks } from "./narration/index.ts";
 import { mediaHooks } from "./media/index.ts";
 import { registerProtocols } from "./protocols/index.ts";
@@ -42,7 +43,8 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   const { hiddenPages, images } = desktop;
   const backgrounds = startBackgrounds({ hiddenPages, images, userData: app.path("userData") });
 
-  const shell = createShell(desktop);
+  const hooks = [...HOOKS, ...agentHooks(app)];
+  const shell = createShell(desktop, hooks);
   const openRequests = new OpenRequests(shell, app);
   registerDeepLinks(() => undefined); // A link has nowhere to lead but to the app itself.
   app.onSecondStart(() => {
@@ -57,10 +59,10 @@ export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: str
   });
   answerRequests(desktop.windows, pageHandlers(shell, backgrounds));
   relayEvents(shell);
-  void runHooks(HOOKS, "start", shell);
+  void runHooks(hooks, "start", shell);
   keepMenuCurrent(shell);
   void appState.syncRecentDocuments();
-  prepareToQuit(shell);
+  prepareToQuit(shell, hooks);
 
   surviveFailures();
   const window = shell.windows.createAppWindow();
@@ -81,10 +83,10 @@ function surviveFailures(): void {
   }
 }
 
-function createShell(desktop: Desktop): Shell {
+function createShell(desktop: Desktop, hooks: readonly LifecycleHooks[]): Shell {
   const windows = new AppWindows(desktop);
   const narrationWindows = new NarrationWindows(desktop, windows);
-  const workspaces = new OpenWorkspaces({ desktop, windows, narrationWindows, hooks: HOOKS });
+  const workspaces = new OpenWorkspaces({ desktop, windows, narrationWindows, hooks });
   return { desktop, windows, narrationWindows, workspaces };
 }
 
@@ -101,10 +103,13 @@ function keepMenuCurrent(shell: Shell): void {
   });
 }
 
-function prepareToQuit({ desktop: { app, windows }, workspaces }: Shell): void {
+function prepareToQuit(
+  { desktop: { app, windows }, workspaces }: Shell,
+  hooks: readonly LifecycleHooks[],
+): void {
   app.onQuit(async () => {
     cancelRender();
-    await Promise.all([workspaces.saveWaitingEdits(windows.all()), runHooks(HOOKS, "quit"), renderEnded()]);
+    await Promise.all([workspaces.saveWaitingEdits(windows.all()), runHooks(hooks, "quit"), renderEnded()]);
   });
   if (process.platform === "darwin") return;
   windows.onAllClosed(async () => {

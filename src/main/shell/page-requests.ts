@@ -1,5 +1,5 @@
 import type { PageRequest, Windows } from "../../platform/contract.ts";
-import { REQUEST_CHANNELS, type RequestChannel } from "../../shared/bridge/index.ts";
+import type { RequestChannel } from "../../shared/bridge/index.ts";
 import type { Handlers } from "./requests/handlers.ts";
 
 type AnyHandler = (request: PageRequest, ...args: unknown[]) => unknown;
@@ -8,18 +8,14 @@ export const isAppUrl = (url: string, { pageOrigin }: Windows): boolean =>
   URL.parse(url)?.origin === pageOrigin;
 
 /** A request reaches the handler of its channel only when the sending frame shows a page of the app itself. */
-export function answerRequests(windows: Windows, handlers: Partial<Handlers<RequestChannel>>): void {
+export function answerRequests(windows: Windows, handlers: Handlers<RequestChannel>): void {
   const byChannel = new Map(Object.entries(handlers) as [string, AnyHandler][]);
   windows.onRequest((request, args) => {
     if (!isAppUrl(request.frameUrl, windows)) {
       throw new Error(`Blocked IPC from untrusted frame: ${request.frameUrl}`);
     }
     const handler = byChannel.get(request.channel);
-    if (!handler) throw new Error("This part of Ostrel isn't ready yet.");
+    if (!handler) throw new Error(`Unknown request: ${request.channel}`);
     return handler(request, ...args);
   });
 }
-
-/** Channels that pages can ask, but whose part of the app doesn't exist yet. */
-export const unansweredChannels = (handlers: Partial<Handlers<RequestChannel>>): RequestChannel[] =>
-  REQUEST_CHANNELS.filter((channel) => !Object.hasOwn(handlers, channel));

@@ -2,6 +2,7 @@ import type { RequestChannel } from "../../../shared/bridge/index.ts";
 import type { Backgrounds } from "../../background/index.ts";
 import type { Shell } from "../shell.ts";
 import { accountRequests } from "./account.ts";
+import { agentRequests } from "./agents.ts";
 import { appRequests } from "./app.ts";
 import { backgroundRequests } from "./background.ts";
 import { chatRequests } from "./chat.ts";
@@ -19,8 +20,8 @@ import { voiceRequests } from "./voice.ts";
 import { workflowRequests } from "./workflow.ts";
 import { workspaceRequests } from "./workspace.ts";
 
-/** What answers to pages, a group of channels a file. Groups that aren't here yet belong to parts still to come. */
-export const pageHandlers = (shell: Shell, backgrounds: Backgrounds): Partial<Handlers<RequestChannel>> => ({
+/** What answers to pages, a group of channels a file. */
+export const pageHandlers = (shell: Shell, backgrounds: Backgrounds): Handlers<RequestChannel> => ({
   ...appRequests(shell),
   ...updateRequests,
   ...accountRequests,
@@ -37,4 +38,5 @@ export const pageHandlers = (shell: Shell, backgrounds: Backgrounds): Partial<Ha
   ...renderRequests(shell),
   ...backgroundRequests(shell, backgrounds),
   ...narrationRequests(shell),
+  ...agentRequests(shell),
 });
