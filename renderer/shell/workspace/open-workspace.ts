@@ -85,7 +85,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     ];
     // Work on a record may outlive the screens, so this subscription does too.
     const stopWatching = api.workspace.onOpened((now) => {
-      if (now?.manifest.id === this.state.info.manifest.id) return;
+      // By the folder: a copy of a workspace has the same id.
+      if (now?.root === this.state.info.root) return;
       this.records.abandon();
       stopWatching();
     });
@@ -157,6 +158,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   readonly approveStage = async (stage: StageId): Promise<boolean> => {
     const slug = this.#activeSlug;
     if (!slug) return false;
+    await this.records.saveAll(); // the stage's checks read the files
+    if (!this.#isOpen) return false;
     const workflow = await api.workflow.approve(slug, stage);
     if (slug !== this.#activeSlug) return false;
     // A status that was asked for before the approval doesn't know of it.

@@ -25,6 +25,11 @@ export class OpenRecords {
     for (const path of paths) void this.#records.get(path)?.refresh();
   }
 
+  /** Saves what waits in any of them. A record reports its own failure. */
+  async saveAll(): Promise<void> {
+    await Promise.all([...this.#records.values()].map((record) => record.leave()));
+  }
+
   /** Has the process wait for what isn't saved yet whenever it is about to close the page or its workspace. */
   saveWhenAsked(): () => void {
     return onSaveNow((isLeaving) => {
