@@ -282,7 +282,7 @@ export function createApi(bridge: Bridge): Api {
     files: {
       pathForFile: (file: File) => bridge.pathForFile(file).catch(() => null),
       mediaUrl: (path: string) =>
-        `qx-media://${workspaceId ?? "none"}/${path.split("/").map(encodeURIComponent).join("/")}`,
+        `qx-media://${workspaceId ?? "none"}/${path.toWellFormed().split("/").map(encodeURIComponent).join("/")}`,
     },
     chat: {
       onChunk: (streamId: string, listener: (chunk: never) => void) =>

@@ -35,10 +35,17 @@ const repairSection = (section: ScriptSection): ScriptSection => ({
     alignment: isText,
     durationSeconds: Number.isFinite,
     recording: isSlice,
+    take: isPlainObject,
     transcribed: (slice) => isSlice(slice) && isText(section.transcribed?.text),
   }),
   speakerId: asText(section.speakerId),
   text: asText(section.text),
+  ...(isPlainObject(section.take) && {
+    take: {
+      ...withValid(section.take, { video: isText }),
+      scriptText: asText(section.take.scriptText ?? section.text),
+    },
+  }),
 });
 
 export const repairStoryboard = (board: Storyboard): Storyboard => ({

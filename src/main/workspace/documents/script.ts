@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { isPlainObject } from "../../../shared/base/objects.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
 import { alignmentPathFor, wordsFromAlignment } from "../../../shared/transcript.ts";
 import { readRegularText } from "../../../shared/workspace/regular-file.ts";
@@ -16,6 +17,8 @@ export function getScript(workspace: Workspace, slug: string): Script {
   if (!fs.existsSync(file)) return { title: slug, speakers: [], sections: [] };
   const script: Script = JSON.parse(readRegularText(file));
   if (!Array.isArray(script?.sections)) throw new Error("script.json has no list of sections.");
+  if (!script.sections.every(isPlainObject))
+    throw new Error("script.json has a section that is not an object.");
   return withTranscripts(workspace, { slug, script });
 }
 
