@@ -64,6 +64,7 @@ export function useFileDrop({ onFiles, disabled = false }: FileDropOptions) {
     onDragOverCapture: (event: DragEvent) => {
       if (!carriesFiles(event)) return;
       event.preventDefault();
+      event.stopPropagation(); // a text editor would show a cursor where nothing is inserted
       event.dataTransfer.dropEffect = "copy";
     },
     onDropCapture: (event: DragEvent) => {
