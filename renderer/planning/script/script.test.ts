@@ -39,7 +39,7 @@ const VOICES: Voice[] = [
 ];
 
 test("whatever the file holds, the tab shows it or says why not", async () => {
-  const { page, tab, button, documents, changeOutside } = await openTab(
+  const { page, tab, button, choose, documents, changeOutside } = await openTab(
     "script",
     {},
     { answers: { "videos:getScript": () => Promise.reject(new Error("Unexpected token }")) } },
@@ -62,6 +62,35 @@ test("whatever the file holds, the tab shows it or says why not", async () => {
   expect(await button("Choose speaker").count()).toBe(2);
   await tab.getByRole("listitem").getByRole("button", { name: "Play" }).click();
   await page.getByText("Could not play this audio.").waitFor();
+
+  const odd = [{ id: "b", text: "Hello", audio: "half \ud800.mp3", take: { video: 5 } }];
+  await changeOutside("script", { sections: odd } as unknown as Script);
+  await tab.getByText("1 sections").waitFor();
+  await tab.getByRole("listitem").getByRole("button", { name: "Play" }).click();
+  await button("Choose speaker").click();
+  await choose("Manual speaker");
+  await page.getByRole("dialog", { name: "Manual speaker" }).waitFor();
+});
+
+test("a new section takes the keyboard, and what was just typed is saved before the stage is approved", async () => {
+  const { page, tab, button, choose, documents } = await openTab(
+    "script",
+    { script: script([voice("Ann")], [section("a", "ann")]) },
+    { clock: true },
+  );
+  const focused = tab.locator("li[aria-current] textarea:focus");
+  await button("Section actions").click();
+  await choose("Insert section below");
+  await page.getByRole("menu").waitFor({ state: "detached" });
+  await page.clock.runFor(50);
+  await focused.pressSequentially("Second");
+  await button("Add section").click();
+  await focused.pressSequentially("Third");
+
+  const approvals = page.bridge.hold("workflow:approve");
+  await button("Approve script").click();
+  await approvals();
+  expect(documents.script.sections.slice(1)).toMatchObject([{ text: "Second" }, { text: "Third" }]);
 });
 
 test("edits are laid over another writer's change and saved before narrating; new narration plays anew", async () => {
@@ -171,7 +200,7 @@ test("a recast asks, saves and narrates; it outlives its tab, and ends with its 
   await page.getByRole("tab", { name: "Assets" }).click();
   running.answer(documents.script);
   const last = await narrations();
-  await page.bridge.push("workspace:opened", workspace("Other"));
+  await page.bridge.push("workspace:opened", { ...workspace(), root: "/home/ada/Copy of Films" });
   last.answer(documents.script);
   await page.getByText("Making narration").waitFor({ state: "detached" });
   expect(page.bridge.requests("voice:narrateSection").map(([, id]) => id)).toEqual(["a", "b", "a", "b"]);

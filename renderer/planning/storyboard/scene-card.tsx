@@ -59,7 +59,7 @@ export function SceneCard({ scene, index, timing, ...card }: SceneCardProps) {
       onDragOver={accepting(card.onDragOver)}
       onDrop={accepting(card.onDrop)}
       className={classes(
-        "relative rounded-lg border bg-raised shadow-low transition",
+        "relative scroll-m-4 rounded-lg border bg-raised shadow-low transition",
         card.dropTarget
           ? "border-accent ring-3 ring-accent"
           : card.selected

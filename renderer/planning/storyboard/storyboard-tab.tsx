@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { formatSeconds } from "../../../src/shared/base/times.ts";
 import type { Script } from "../../../src/shared/workspace/script.ts";
 import type { Scene } from "../../../src/shared/workspace/storyboard.ts";
@@ -64,6 +64,11 @@ function Board({ video, scenes, script, work }: BoardProps) {
   const [opened, setOpened] = useState<{ id: string; tab: DialogTab; isOpen: boolean }>();
   const [drag, setDrag] = useState<{ id: string; overId?: string }>();
   const [confirmation, ask] = useState<Confirmation>();
+  const grid = useRef<HTMLOListElement>(null);
+  const [addedId, setAddedId] = useState<string>();
+  useEffect(() => {
+    if (addedId) grid.current?.lastElementChild?.scrollIntoView({ block: "nearest" });
+  }, [addedId]);
 
   const [format] = video.formats;
   const aspect = format ? format.width / format.height : 16 / 9;
@@ -79,6 +84,7 @@ function Board({ video, scenes, script, work }: BoardProps) {
   const add = () => {
     const scene = newScene(scenes.length);
     record.edit((board) => ({ ...board, scenes: [...board.scenes, scene] }));
+    setAddedId(scene.id);
   };
   const askToDelete = (index: number) => {
     const { id, title } = scenes[index]!;
@@ -136,7 +142,7 @@ function Board({ video, scenes, script, work }: BoardProps) {
       <ReadError stage="storyboard" record={record} />
       {scenes.length > 0 ? (
         <div className="@container min-h-0 flex-1 overflow-y-auto">
-          <ol role="list" aria-label="Scenes" className={`${SCENE_GRID} p-4`}>
+          <ol ref={grid} role="list" aria-label="Scenes" className={`${SCENE_GRID} p-4`}>
             {scenes.map(card)}
           </ol>
         </div>

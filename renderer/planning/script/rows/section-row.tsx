@@ -1,5 +1,5 @@
 import { AudioLines, BetweenHorizontalStart, Ellipsis, Mic, Play, Trash2 } from "lucide-react";
-import { memo, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
 import {
@@ -46,6 +46,12 @@ export const SectionRow = memo(function SectionRow({
     );
   }, []);
   const { id, text, recording, take } = section;
+  const box = useRef<HTMLTextAreaElement>(null);
+  const [wasJustAdded] = useState(selected && text === "");
+  useEffect(() => {
+    // The menu that added it holds the keyboard until this click is over.
+    if (wasJustAdded) queueMicrotask(() => box.current?.focus());
+  }, [wasJustAdded]);
   const speaker = speakers.find((candidate) => candidate.id === section.speakerId);
   const canNarrate =
     !narrating && text.trim() !== "" && speakerMode(speaker) === "voice" && !!speaker?.voiceId;
@@ -53,7 +59,7 @@ export const SectionRow = memo(function SectionRow({
     ? "These words come from your recording. Change the speaker to edit them."
     : take && "These are the words you recorded. Re-record the section to change them.";
   return (
-    <InSight value={isInSight}>
+    <InSight value={isInSight || selected}>
       <li
         ref={row}
         aria-current={selected || undefined}
@@ -84,6 +90,7 @@ export const SectionRow = memo(function SectionRow({
             {step && <RecordingChip step={step} onOpen={() => actions.openNarration(id)} />}
           </div>
           <textarea
+            ref={box}
             aria-label="Section text"
             placeholder="Write what this speaker says…"
             spellCheck
