@@ -11,7 +11,7 @@ import { descendants, parseBlocks } from "./syntax.ts";
 export const HIGHLIGHTS = new PluginKey<ReadonlySet<string>>("assistantChanges");
 
 /** A line of Markdown, or a block's text, as plain text that can be compared. */
-export const normaliseLine = (line: string): string =>
+const normaliseLine = (line: string): string =>
   line
     .replace(/!\[[^\]]*\]\((?:<[^>]*>)?[^)]*\)/g, "")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")

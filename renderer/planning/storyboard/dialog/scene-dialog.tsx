@@ -124,12 +124,15 @@ export function SceneDialog({
         </div>
         <div className="flex min-h-0 flex-1">
           <div className="flex w-2/5 max-w-90 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-5">
-            <Frame
-              scene={live}
-              aspect={aspect}
-              pending={busyId === live.id}
-              className="shrink-0 rounded-lg border border-line"
-            />
+            {/* A portrait frame at full width would push the fields out of sight. */}
+            <div style={{ maxWidth: `${40 * aspect}vh` }} className="w-full shrink-0 self-center">
+              <Frame
+                scene={live}
+                aspect={aspect}
+                pending={busyId === live.id}
+                className="rounded-lg border border-line"
+              />
+            </div>
             <FormField label="Title">
               <Input {...field("title")} />
             </FormField>
