@@ -18,9 +18,6 @@ type Answer<Channel extends RequestChannel> = (
 /** What the process answers, by channel. Whoever throws rejects the page's request with that message. */
 export type Answers = { [Channel in RequestChannel]?: Answer<Channel> };
 
-/** What a page hears on a channel that nobody answers yet. */
-const NOT_READY = "This part of Ostrel isn't ready yet.";
-
 /** A request that waits until the test answers it. */
 export interface HeldRequest<Channel extends RequestChannel> {
   args: RequestArgs<Channel>;
@@ -119,7 +116,7 @@ export class ScriptedBridge {
     const answer = this.#answers.get(asked.channel);
     const answered = answer
       ? (async () => answer(...(asked.args as never[])))()
-      : Promise.reject(new Error(NOT_READY));
+      : Promise.reject(new Error(`The test has no answer for ${asked.channel}.`));
     const heard = this.#heard;
     this.#heard = [];
     for (const tell of heard) tell();

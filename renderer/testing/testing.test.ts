@@ -19,7 +19,7 @@ test("a page asks, is answered out of order, and hears events", async () => {
   expect(await asked).toEqual(["second", "first"]);
 
   const refused = page.evaluate(() => window.api.files.read("a").catch((error: Error) => error.message));
-  expect(await refused).toBe("This part of Ostrel isn't ready yet.");
+  expect(await refused).toBe("The test has no answer for files:read.");
 
   const sent = await page.evaluate(() =>
     window.api.narration.appendTake("take", new Uint8Array([1, 2])).catch(() => "refused"),

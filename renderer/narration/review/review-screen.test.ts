@@ -50,8 +50,9 @@ test("words, chips and handles edit the take, and the player follows", async () 
   await expectSaved({ removed: [0, 4, 5, 6], pauses: {}, trimEnds: true, trimStart: 0.9 });
   expect(await page.locator("audio").evaluate((audio: HTMLAudioElement) => audio.currentTime)).toBe(0.85);
 
+  page.bridge.answer("narration:commitTake", () => Promise.reject(new Error("The disk is full.")));
   await page.button("Save and continue").click();
-  await page.shows("This part of Ostrel isn't ready yet.");
+  await page.shows("The disk is full.");
   await page.shows("Transcript ready");
 });
 

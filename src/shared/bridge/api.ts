@@ -254,13 +254,6 @@ type Group<Name extends keyof Methods> = {
 /** The one object through which a page reaches the process. */
 export type Api = { readonly platform: string } & { readonly [Name in keyof Methods]: Group<Name> };
 
-/** Every request channel, in the order of `api`. */
-export const REQUEST_CHANNELS: readonly RequestChannel[] = Object.values(API_METHODS).flatMap((group) =>
-  Object.values(group).flatMap((entry: object | string) =>
-    typeof entry === "object" && "request" in entry ? [entry.request as RequestChannel] : [],
-  ),
-);
-
 export function createApi(bridge: Bridge): Api {
   let workspaceId: string | undefined;
   const opened = (info: unknown) => {

@@ -16,9 +16,6 @@ export const TAKE_FIELDS = [
   "take",
 ] as const satisfies readonly (keyof ScriptSection)[];
 
-export const hasLockedSections = (script: Script) =>
-  script.sections.some((section) => section.recording || section.take);
-
 /** Names each locked section that the later script removed or changed. */
 export function lockedChanges({ before, after }: { before: Script; after: Script }): string[] {
   const later = new Map(after.sections.map((section) => [section.id, section]));

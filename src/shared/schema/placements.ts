@@ -81,13 +81,6 @@ export function trackClipPlacements({
 }
 
 export const clipPlacements = (manifest: VideoManifest) => trackClipPlacements({ tracks: manifest.tracks });
-export const scenePlacements = clipPlacements;
-
-/** The frames at which a component begins, each once, in order. */
-export function allClipStartFrames(manifest: VideoManifest): number[] {
-  const starts = allClipPlacementsFromManifest(manifest).filter(({ clip }) => isComponentClip(clip));
-  return [...new Set(starts.map(({ from }) => from))].sort((a, b) => a - b);
-}
 
 /** Visits every clip at every depth, a scene before what it holds. */
 export function walkClips({

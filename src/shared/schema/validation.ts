@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { isPlainObject } from "../base/objects.ts";
 import { isSceneClip } from "./manifest.ts";
-import type { Clip, ComponentClip, SceneClip, Track, VideoFormat, VideoManifest } from "./manifest.ts";
+import type { Clip, Track, VideoFormat, VideoManifest } from "./manifest.ts";
 import {
   listAllClips,
   listClips,
@@ -36,12 +36,13 @@ const clipBase = {
   gapBeforeFrames: z.int().nonnegative().default(0),
 };
 
-const componentClip = z.object({ ...clipBase, type: z.literal("component"), component: text });
-const sceneClip = z.object({ ...clipBase, type: z.literal("scene"), tracks: z.array(trackSchema) });
+const componentClipSchema = z.object({ ...clipBase, type: z.literal("component"), component: text });
+const sceneClipSchema = z.object({ ...clipBase, type: z.literal("scene"), tracks: z.array(trackSchema) });
 
-export const componentClipSchema: z.ZodType<ComponentClip> = componentClip;
-export const sceneClipSchema: z.ZodType<SceneClip> = sceneClip;
-export const clipSchema: z.ZodType<Clip> = z.discriminatedUnion("type", [componentClip, sceneClip]);
+export const clipSchema: z.ZodType<Clip> = z.discriminatedUnion("type", [
+  componentClipSchema,
+  sceneClipSchema,
+]);
 
 export const videoManifestSchema: z.ZodType<VideoManifest> = z.object({
   schemaVersion: z.literal(4),

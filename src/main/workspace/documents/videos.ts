@@ -65,8 +65,6 @@ function readVideo(file: string): { loaded: LoadedManifest; raw: Json } {
 
 const descriptionIn = (raw: Json) => (typeof raw.description === "string" ? raw.description : "");
 
-export const readDescription = (file: string): string => descriptionIn(readVideo(file).raw);
-
 export const summarise = (workspace: Workspace, slug: string): VideoSummary =>
   inspect(workspace, slug).summary;
 
