@@ -46,13 +46,21 @@ test("the list follows a growing reply, unless the reader has scrolled up", asyn
   const messages = Array.from({ length: 40 }, (_, index) =>
     message(index % 2 ? "assistant" : "user", text(`Message ${index}`)),
   );
-  const { page, panel, button, send, nextTurn } = await openChat(messages);
+  const { page, panel, composer, button, send, nextTurn } = await openChat(messages);
   const log = panel.getByRole("log");
   const distanceFromEnd = () =>
     log.evaluate((area) => area.scrollHeight - area.clientHeight - area.scrollTop);
   await panel.getByText("Message 0").waitFor();
   await send("Go");
   const turn = await nextTurn();
+  // The list shrinks under a long prompt, and grows again without it.
+  for (const prompt of ["A line.\n".repeat(6), ""]) {
+    await composer.fill(prompt);
+    await page.evaluate(
+      () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+    );
+    await expect.poll(distanceFromEnd).toBeLessThan(3);
+  }
   await turn.write(...says(`${"A line.\n\n".repeat(20)}Middle`));
   await panel.getByText("Middle").waitFor();
   await expect.poll(distanceFromEnd).toBeLessThan(3);

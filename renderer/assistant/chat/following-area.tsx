@@ -24,15 +24,24 @@ export function FollowingArea({
   const showEnd = () => void scrollToBottom("instant");
   useImperativeHandle(ref, () => ({ showEnd }));
 
-  // The library follows a frame later, and not at all when the area itself shrinks, as under a growing composer.
+  // The library watches only the content. An area that shrinks, as under a growing composer, would lose its end;
+  // one that grows is scrolled up by the browser, which would count as the user leaving the end.
   useLayoutEffect(() => {
     const area = scrollRef.current!;
     if (!follows) return;
-    const observer = new ResizeObserver(() => {
-      if (state.isAtBottom) area.scrollTo({ top: area.scrollHeight });
-    });
+    const stayAtEnd = () => {
+      // Set through the library, the next scroll event counts as its own.
+      if (state.isAtBottom) state.scrollTop = area.scrollHeight;
+    };
+    // That event may also come before the observer is called.
+    const onScroll = () => area.scrollHeight - area.clientHeight - area.scrollTop < 1 && stayAtEnd();
+    const observer = new ResizeObserver(stayAtEnd);
     observer.observe(area);
-    return () => observer.disconnect();
+    area.addEventListener("scroll", onScroll, true);
+    return () => {
+      observer.disconnect();
+      area.removeEventListener("scroll", onScroll, true);
+    };
   }, [scrollRef, state, follows]);
 
   return (
