@@ -50,7 +50,11 @@ test("a question is answered by keys, and a deletion only in the last message", 
   await own.press("Space");
   await own.press("Enter");
   expect([await checked(), await button("Submit").isDisabled()]).toEqual([[], true]);
-  await card.getByRole("radio", { name: "Experts" }).click();
+  // As the Video tab's shortcuts do.
+  await page.evaluate(() =>
+    addEventListener("keydown", (event) => event.key === " " && event.preventDefault()),
+  );
+  await card.getByRole("radio", { name: "Experts" }).press("Space");
   expect(await own.inputValue()).toBe("");
   await page.keyboard.press("Enter");
 
@@ -63,6 +67,16 @@ test("a question is answered by keys, and a deletion only in the last message", 
   await (await nextTurn()).end({ type: "tool-output-denied", toolCallId: "deletion" });
   await panel.getByText("Deletion declined.").waitFor();
   await panel.getByRole("img", { name: "Declined" }).waitFor();
+
+  await composer.fill("Delete both");
+  await button("Send").click();
+  expect(await composer.evaluate((box) => box === document.activeElement)).toBe(true);
+  await (await nextTurn()).end(...asksToDelete("one"), ...asksToDelete("other"));
+  await button("Delete").first().click();
+  await panel.getByText("Deletion approved.").waitFor();
+  await send("Wait");
+  await panel.getByText("Stopped before it finished.").waitFor();
+  expect(await panel.getByText("Deletion approved.").count()).toBe(0);
 });
 
 test("a stage is approved as it stands now, and only for the active video", async () => {

@@ -71,6 +71,8 @@ function QuestionForm({
     return isInField || index === null ? null : () => select(index);
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    // The tab beside the card listens on the window: Space would play the video, and Backspace remove a clip.
+    if ([" ", "Backspace", "Delete"].includes(event.key)) event.stopPropagation();
     const action = onAnswer && !event.nativeEvent.isComposing && actionFor(event);
     if (!action) return;
     event.preventDefault();

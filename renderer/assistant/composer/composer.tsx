@@ -113,7 +113,12 @@ export function Composer({ conversation, draft, onSent, onOpenMenu }: ComposerPr
           busy={status === "submitted"}
           disabled={!busy && tier === null}
           className="size-7!"
-          onClick={busy ? conversation.stop : submit}
+          onClick={() => {
+            if (busy) conversation.stop();
+            else submit();
+            // Typing goes on in the text box. On this button a space would stop the turn, or play the video.
+            focusComposer();
+          }}
         />
       </div>
     </div>

@@ -3,9 +3,17 @@ import type { ChatMessage } from "../../../src/shared/assistant/chat.ts";
 import { ApprovalCard, isApprovalOutput } from "../cards/approval-card.tsx";
 import { QuestionCard } from "../cards/question-card.tsx";
 import type { Conversation, ConversationState } from "../conversation/conversation.ts";
-import { isQuestion, isRunning, isToolPart, textOf, type Part } from "../conversation/messages.ts";
+import {
+  approvalOf,
+  isQuestion,
+  isRunning,
+  isStepAnswered,
+  isToolPart,
+  textOf,
+  type Part,
+} from "../conversation/messages.ts";
 import { Markdown } from "./markdown.tsx";
-import { ProcedureLine, Shimmer, StatusLine, ThinkingLine } from "./status-lines.tsx";
+import { ProcedureLine, Shimmer, StatusLine, STOPPED_TEXT, ThinkingLine } from "./status-lines.tsx";
 import { ToolActivity } from "./tool-activity.tsx";
 
 interface Answering {
@@ -22,11 +30,9 @@ interface MessagePartsProps extends Answering {
 }
 
 /** One message of the assistant, also while it is being written. */
-export const MessageParts = memo(function MessageParts({
-  message: { parts },
-  status,
-  ...answering
-}: MessagePartsProps) {
+export const MessageParts = memo(function MessageParts({ message, status, ...answering }: MessagePartsProps) {
+  const { parts } = message;
+  const isOver = status === "ready" && (!answering.isLast || isStepAnswered([message]));
   const isActive = (part: Part) => {
     if (isToolPart(part)) return status !== "ready" && isRunning(part);
     return (
@@ -40,12 +46,23 @@ export const MessageParts = memo(function MessageParts({
   return (
     <article aria-label="Assistant's message" className="flex flex-col gap-1.5 empty:hidden">
       {parts.map((part, index) => (
-        <GuardedPart key={index} part={part} active={isActive(part)} {...answering} />
+        <GuardedPart
+          key={index}
+          part={isOver ? failIfNeverRun(part) : part}
+          active={isActive(part)}
+          {...answering}
+        />
       ))}
       {status === "streaming" && !showsSomething && <Shimmer>Thinking…</Shimmer>}
     </article>
   );
 });
+
+/** An approved deletion whose turn didn't get to it must not read as done. */
+const failIfNeverRun = (part: Part): Part =>
+  part.state === "approval-responded" && approvalOf(part).approved
+    ? { ...part, state: "output-error", errorText: STOPPED_TEXT }
+    : part;
 
 interface PartProps extends Answering {
   part: Part;

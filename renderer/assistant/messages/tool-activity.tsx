@@ -41,7 +41,9 @@ export function ToolActivity({ part, active, onApproval }: ToolActivityProps) {
   const words = (
     <>
       {toolWording(name)[active ? "running" : "done"]}{" "}
-      <span className="font-mono text-xs text-ink">{target}</span>
+      <span title={link ? undefined : target} className="font-mono text-xs text-ink">
+        {target}
+      </span>
     </>
   );
   return (

@@ -162,7 +162,7 @@ export const PROMPT_LIBRARY: readonly LibraryPrompt[] = [
   },
 ];
 
-export const modKey = (platform: string) => (platform === "darwin" ? "⌘" : "Ctrl");
+const modKey = (platform: string) => (platform === "darwin" ? "⌘" : "Ctrl");
 
 /** The shortcut that opens the command menu. */
 export const menuKeys = () => [modKey(api.platform), "K"];
