@@ -138,9 +138,18 @@ export function GenerateSection({
             className="block min-h-33 resize-y! px-2! text-xs!"
           />
         </div>
-        <InspectorRow label="Quality" hint="Higher quality follows the room more precisely and takes longer.">
-          <SegmentedField label="Image quality" options={TIER_OPTIONS} value={tier} onChange={setTier} />
-        </InspectorRow>
+        {/* The four names need more room than a row gives its controls. */}
+        <div className="*:grid-cols-[auto_minmax(0,1fr)]! *:gap-6">
+          {" "}
+          <InspectorRow
+            label="Quality"
+            hint="Higher quality follows the room more precisely and takes longer."
+          >
+            <div className="grid flex-1">
+              <SegmentedField label="Image quality" options={TIER_OPTIONS} value={tier} onChange={setTier} />
+            </div>
+          </InspectorRow>
+        </div>
         {pending ? (
           <Banner
             tone="accent"

@@ -8,7 +8,7 @@ import { useStore } from "../../store.ts";
 import { JobFollower, WorkspaceJobs, type FootageStatuses } from "./jobs.ts";
 
 /** A control that is dragged asks for one still, when it has rested so long. Milliseconds. */
-export const STILL_DELAY_MS = 220;
+const STILL_DELAY_MS = 220;
 
 /** Returns the same object for as long as the effect has the same value. */
 function useByValue(effect: BackgroundEffect | null): BackgroundEffect | null {

@@ -8,7 +8,7 @@ export type StatusBridge = Pick<Api["background"], "status" | "statuses" | "onSt
 /** By footage path. */
 export type FootageStatuses = ReadonlyMap<string, BackgroundStatus>;
 
-export const isRunning = ({ state }: BackgroundStatus) => !["ready", "error", "cancelled"].includes(state);
+const isRunning = ({ state }: BackgroundStatus) => !["ready", "error", "cancelled"].includes(state);
 
 export const percentOf = ({ progress }: BackgroundStatus) => Math.round(progress * 100);
 
