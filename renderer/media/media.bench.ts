@@ -34,6 +34,7 @@ export async function run(): Promise<void> {
     args: [`--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`],
   });
   const page = await browser.newPage({ viewport: { width: 1600, height: 1000 } });
+  page.setDefaultTimeout(120_000);
   const { answers } = mediaAnswers({ storyboard: { scenes } }, files);
   const bridge = await ScriptedBridge.open(page, answers, "linux");
   const listing = bridge.hold("files:assets");
@@ -79,12 +80,19 @@ function footage(): Buffer {
 const nextFrame = (page: Page) =>
   page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
 
+/** The list follows the search a moment later. "s" is in every entry, "so" in the sounds only. */
+function isUpToDate(): boolean {
+  const { value } = document.querySelector<HTMLInputElement>("[role=searchbox]")!;
+  const count = document.querySelectorAll("[role=button][draggable]").length;
+  return count === (value.length <= 1 ? 300 : value.endsWith("1") ? 100 : 200);
+}
+
 /** The page's time on the processor for each display frame, with the list drawn after each key. */
 async function measure(page: Page, subject: string, keys: string[]): Promise<void> {
   const frames = await frameTimes(page, async () => {
     for (const key of keys) {
       await page.keyboard.press(key);
-      await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+      await page.waitForFunction(isUpToDate);
       await nextFrame(page);
     }
   });

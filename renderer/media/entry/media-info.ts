@@ -90,7 +90,8 @@ async function poster(video: HTMLVideoElement, signal: AbortSignal): Promise<str
   const scale = Math.min(1, POSTER_WIDTH / video.videoWidth);
   const [width, height] = [Math.ceil(video.videoWidth * scale), Math.ceil(video.videoHeight * scale)];
   const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext("2d")!.drawImage(video, 0, 0, width, height);
+  // It is read back at once, so a way through the graphics processor only costs time.
+  canvas.getContext("2d", { willReadFrequently: true })!.drawImage(video, 0, 0, width, height);
   return URL.createObjectURL(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.85 }));
 }
 
