@@ -55,7 +55,7 @@ async function measureSpeed(): Promise<BackgroundStill> {
     const times = frames.filter((time) => time > IDLE_MS);
     console.log(`Dragging "${name}": 95 of 100 frames within ${share(times, 0.95).toFixed(1)} ms (aim: 10)`);
   }
-  return page.evaluate((src) => window.api.background.still(src, { mode: "blur" }, 0), FOOTAGE);
+  return await page.evaluate((src) => window.api.background.still(src, { mode: "blur" }, 0), FOOTAGE);
 }
 
 /** Moves a slider by a key. Returns the milliseconds until the next still has been decoded and drawn. */

@@ -1,9 +1,9 @@
 import { ChevronsLeftRight } from "lucide-react";
-import { useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
+import { memo, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
 import { clamp } from "../../../src/shared/base/numbers.ts";
-import { classes } from "../../shell/kit/index.ts";
+import { classes, SegmentedField, type SegmentedFieldProps } from "../../shell/kit/index.ts";
 
-export const COMPARE_OPTIONS = [
+const COMPARE_OPTIONS = [
   { value: "result", label: "Result", title: "The footage with the new background" },
   { value: "original", label: "Original", title: "The footage as filmed" },
   { value: "split", label: "Split", title: "Original on the left, result on the right. Drag the line." },
@@ -11,6 +11,12 @@ export const COMPARE_OPTIONS = [
 ] as const;
 
 export type CompareView = (typeof COMPARE_OPTIONS)[number]["value"];
+
+export const CompareField = memo(function CompareField(
+  field: Pick<SegmentedFieldProps<CompareView>, "value" | "onChange" | "disabled">,
+) {
+  return <SegmentedField label="Compare" size="md" options={COMPARE_OPTIONS} {...field} />;
+});
 
 /** The share of the width that an arrow key moves the line. */
 const KEY_STEP = 0.02;

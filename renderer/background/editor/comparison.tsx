@@ -10,12 +10,12 @@ import {
 import { stableJson } from "../../../src/shared/base/hash.ts";
 import type { BackgroundPreview } from "../../../src/shared/media/background-jobs.ts";
 import { api, ipcErrorMessage } from "../../api.ts";
-import { Banner, Button, SegmentedField } from "../../shell/kit/index.ts";
+import { Banner, Button } from "../../shell/kit/index.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
 import { useStill, type useFootageInfo } from "../status/bindings.ts";
 import { percentOf, type JobFollower } from "../status/jobs.ts";
 import { ClipViewport } from "./clip-viewport.tsx";
-import { COMPARE_OPTIONS, type CompareView } from "./compare-views.tsx";
+import { CompareField, type CompareView } from "./compare-views.tsx";
 import { FrameViewport } from "./frame-viewport.tsx";
 
 const PREVIEW_SECONDS = 8;
@@ -60,14 +60,7 @@ export function Comparison({ src, draft, footage, job, time, onTime }: Compariso
       )}
       <div className="flex flex-wrap items-center justify-end gap-2 border-b border-line px-3 py-2">
         <div className="mr-auto flex">
-          <SegmentedField
-            label="Compare"
-            size="md"
-            options={COMPARE_OPTIONS}
-            value={view}
-            onChange={setView}
-            disabled={!effect}
-          />
+          <CompareField value={view} onChange={setView} disabled={!effect} />
         </div>
         {preview.clip && (
           <Button variant="ghost" icon={<ArrowLeft />} onClick={preview.drop}>

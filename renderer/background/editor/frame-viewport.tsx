@@ -1,5 +1,5 @@
 import { VideoOff } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { memo, useEffect, useRef, useState } from "react";
 import type { BackgroundStill, FootageReport } from "../../../src/shared/media/background-jobs.ts";
 import { useFileSource } from "../../file-source.ts";
 import { Banner, formatClock, PreviewPlayer, Spinner } from "../../shell/kit/index.ts";
@@ -23,7 +23,7 @@ interface FrameViewportProps extends StillState {
  * The footage, with the draft's still over it while it is paused. A paused video follows the editor's time, and sets
  * that only at the moment it pauses, so the two can't chase each other.
  */
-export function FrameViewport({
+export const FrameViewport = memo(function FrameViewport({
   src,
   info,
   time,
@@ -128,7 +128,7 @@ export function FrameViewport({
       }
     />
   );
-}
+});
 
 function StillView({ still, view }: { still: BackgroundStill; view: CompareView }) {
   const picture = (src: string, alt: string) => (

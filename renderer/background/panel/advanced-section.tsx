@@ -145,12 +145,7 @@ export function AdvancedSection({
         <div className="mt-2">
           <Caption>Finding you</Caption>
           <div className="flex flex-col gap-2">
-            <SegmentedField
-              label="How to find you"
-              options={models.map(({ id, name, summary }) => ({ value: id, label: name, title: summary }))}
-              value={modelId}
-              onChange={(id) => adjust("matte", { model: id === DEFAULT_MATTING_MODEL ? undefined : id })}
-            />
+            <ModelField models={models} value={modelId} adjust={adjust} />
             {model && <Hint>{model.summary}</Hint>}
             {model?.needsPlate && <PlateFields plate={matte?.plate} {...plates} />}
           </div>
@@ -180,6 +175,25 @@ const SliderRow = memo(function SliderRow({
         onChange={(moved) => adjust(group, { [name]: moved })}
       />
     </InspectorRow>
+  );
+});
+
+const ModelField = memo(function ModelField({
+  models,
+  value,
+  adjust,
+}: {
+  models: MattingModelInfo[];
+  value: string;
+  adjust: Adjust;
+}) {
+  return (
+    <SegmentedField
+      label="How to find you"
+      options={models.map(({ id, name, summary }) => ({ value: id, label: name, title: summary }))}
+      value={value}
+      onChange={(id) => adjust("matte", { model: id === DEFAULT_MATTING_MODEL ? undefined : id })}
+    />
   );
 });
 

@@ -1,4 +1,5 @@
 /** The fields that the editor's panel and a clip's inspector share. */
+import { memo } from "react";
 import {
   BACKGROUND_DEFAULTS,
   BACKGROUND_MODES,
@@ -9,9 +10,11 @@ import { formatPercent } from "./parts.tsx";
 
 const MODE_OPTIONS = BACKGROUND_MODES.map(({ id, label, hint }) => ({ value: id, label, title: hint }));
 
-export const ModeField = (
+export const ModeField = memo(function ModeField(
   field: Pick<SegmentedFieldProps<BackgroundMode>, "value" | "onChange" | "size">,
-) => <SegmentedField label="Background" options={MODE_OPTIONS} {...field} />;
+) {
+  return <SegmentedField label="Background" options={MODE_OPTIONS} {...field} />;
+});
 
 interface BlurSliderProps {
   value: number | undefined;

@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
-import { BACKGROUND_MODES } from "../../../src/shared/background.ts";
+import { useCallback, useEffect, useState } from "react";
+import { BACKGROUND_MODES, type BackgroundMode } from "../../../src/shared/background.ts";
 import type { MattingModelInfo } from "../../../src/shared/media/background-jobs.ts";
 import { api } from "../../api.ts";
 import { InspectorRow, InspectorSection } from "../../shell/kit/index.ts";
@@ -14,6 +14,10 @@ export function BackgroundPanel(panel: PanelProps) {
   const { effect, onChange } = panel;
   const { mode } = effect;
   const kind = mode === "enhance" || mode === "replace" ? mode : null;
+  const chooseMode = useCallback(
+    (mode: BackgroundMode) => onChange((draft) => ({ ...draft, mode, enabled: true })),
+    [onChange],
+  );
 
   const [models, setModels] = useState<MattingModelInfo[]>([]);
   useEffect(() => void api.background.models().then(setModels, () => {}), []);
@@ -26,11 +30,7 @@ export function BackgroundPanel(panel: PanelProps) {
     <>
       <InspectorSection id="background-mode" title="Background">
         <div className="flex flex-col gap-2">
-          <ModeField
-            size="md"
-            value={mode}
-            onChange={(mode) => onChange((draft) => ({ ...draft, mode, enabled: true }))}
-          />
+          <ModeField size="md" value={mode} onChange={chooseMode} />
           <Hint>{BACKGROUND_MODES.find(({ id }) => id === mode)!.hint}</Hint>
           {mode === "blur" && (
             <InspectorRow
