@@ -138,6 +138,28 @@ test("plays footage with its background effect, and sound through its clip's dia
   expect(await loaded(1.5)).toEqual(new Set([background]));
 });
 
+test("footage that was just taken off the stage may still send an event", async () => {
+  await site.write(
+    "components/Late.tsx",
+    `import { useLayoutEffect } from "react";
+    import { staticFile, Video } from "ostrel/media";
+    export default function Late() {
+      useLayoutEffect(() => {
+        const player = document.querySelector("video");
+        return () => queueMicrotask(() => player.dispatchEvent(new Event("waiting")));
+      }, []);
+      return <Video src={staticFile("assets/late.mp4")} />;
+    }`,
+  );
+  await using stage = await site.preview(SIZE);
+  await stage.send(await site.message(video([[{ component: "components/Late.tsx", frames: 30 }]], [SMALL])));
+  await stage.received(isReady);
+  await stage.settled();
+  await stage.send({ type: "update", assetVersion: 2 });
+  const replies = [...(await stage.received(isReady)), ...(await stage.settled())];
+  expect(replies.filter(({ type }) => type === "error")).toEqual([]);
+});
+
 test("shows a changed file under its old name", async () => {
   const paint = async (background: string) => {
     const image = sharp({ create: { width: 320, height: 180, channels: 3, background } });

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback } from "../engine/core/index.ts";
 import { follow } from "../engine/media/follow.ts";
@@ -45,7 +45,8 @@ export function PreviewVideo(props: VideoProps) {
   });
 
   const src = loadedAddress(props.src);
-  useEffect(() => {
+  // A layout effect ends together with the ref. Any other ends later, and a removed player still sends events.
+  useLayoutEffect(() => {
     const video = player.current!;
     const listener = () => latestSync.current();
     for (const event of TELLING_EVENTS) video.addEventListener(event, listener);
