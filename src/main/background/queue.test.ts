@@ -48,11 +48,15 @@ test("jobs are joined, and run one at a time by their most urgent asker", async 
 test('a failure is retried once in silence, also one that says "Cancelled"', async () => {
   const { queue, events, job, end } = openQueue();
   void queue.enqueue(job("a"), "user");
-  const failed = expect(queue.enqueue(job("b"), "user")).rejects.toThrow("No room");
-  for (const failure of ["Cancelled", undefined, "Broken", "No room"]) await end(failure);
+  const failed = expect(queue.enqueue(job("b"), "user")).rejects.toThrow("The disk is full.");
+  const full = "FFmpeg failed: Error closing file a.tmp.mkv: No space left on device";
+  for (const failure of ["Cancelled", undefined, "Broken", full]) await end(failure);
   await failed;
   expect(events).toEqual(["one/a queued", "one/b queued", "one/a ready", "one/b error"]);
-  expect(queue.status("one", "b")).toMatchObject({ error: "No room", progress: 0 });
+  expect(queue.status("one", "b")).toMatchObject({
+    error: "The disk is full. Free some space and try again.",
+    progress: 0,
+  });
 });
 
 test("progress is always stored, and sent four times a second", () => {
