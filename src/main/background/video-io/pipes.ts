@@ -3,6 +3,8 @@ import type { ChildProcess } from "../../../platform/contract.ts";
 import { ffmpegPath, lastLines, startProgram } from "../../render/ffmpeg/index.ts";
 
 const TAIL_CHARACTERS = 4000;
+/** The exit code of an ffmpeg that has ended in good order after a signal. */
+const INTERRUPTED = 255;
 
 /** An ffmpeg at work: its last words, and its exit code once it has ended. */
 class Worker {
@@ -38,8 +40,10 @@ class Worker {
 export class FrameReader {
   readonly #worker: Worker;
   readonly #frameBytes: number;
-  #chunks: Buffer[] = [];
-  #buffered = 0;
+  readonly #frames: Buffer[] = [];
+  /** The frame that is arriving. It is filled chunk by chunk: copying a large one at once holds the app up. */
+  #arriving: Buffer | null = null;
+  #filled = 0;
   #ended = false;
   #wake: () => void = () => undefined;
 
@@ -50,18 +54,32 @@ export class FrameReader {
       this.#ended = true;
       this.#wake();
     };
-    this.#output.on("data", (chunk: Buffer) => {
-      this.#chunks.push(chunk);
-      this.#buffered += chunk.length;
-      if (this.#buffered >= 2 * frameBytes) this.#output.pause();
-      this.#wake();
-    });
+    this.#output.on("data", (chunk: Buffer) => this.#receive(chunk));
     this.#output.once("end", end).once("error", end);
     this.#worker.child.once("error", end);
   }
 
   get #output() {
     return this.#worker.child.stdout!;
+  }
+
+  #receive(chunk: Buffer): void {
+    for (let taken = 0; taken < chunk.length;) {
+      this.#arriving ??= Buffer.allocUnsafeSlow(this.#frameBytes);
+      const copied = chunk.copy(this.#arriving, this.#filled, taken);
+      taken += copied;
+      this.#filled += copied;
+      if (this.#filled < this.#frameBytes) return;
+      if (this.#frames.push(this.#arriving) >= 2) this.#output.pause();
+      this.#arriving = null;
+      this.#filled = 0;
+      this.#wake();
+    }
+  }
+
+  /** Whether something else asked the decoder to end, as at a system shutdown. It doesn't fail for that. */
+  get interrupted(): boolean {
+    return this.#worker.child.exitCode === INTERRUPTED;
   }
 
   /** Whether the decoder has met the end of its file where more was announced. It doesn't fail for that. */
@@ -71,29 +89,19 @@ export class FrameReader {
 
   /** The next frame, in a buffer that belongs to the caller; null at the end. */
   async read(): Promise<Buffer | null> {
-    while (this.#buffered < this.#frameBytes) {
+    while (this.#frames.length === 0) {
       if (this.#ended) return this.#end();
-      const woken = new Promise<void>((resolve) => (this.#wake = resolve));
-      this.#output.resume();
-      await woken;
+      await new Promise<void>((resolve) => (this.#wake = resolve));
     }
-    const frame = Buffer.allocUnsafeSlow(this.#frameBytes);
-    for (let filled = 0; filled < frame.length;) {
-      const chunk = this.#chunks[0]!;
-      const taken = chunk.copy(frame, filled);
-      filled += taken;
-      if (taken < chunk.length) this.#chunks[0] = chunk.subarray(taken);
-      else this.#chunks.shift();
-    }
-    this.#buffered -= this.#frameBytes;
-    if (this.#buffered < 2 * this.#frameBytes) this.#output.resume();
+    const frame = this.#frames.shift()!;
+    if (this.#frames.length < 2) this.#output.resume();
     return frame;
   }
 
   async #end(): Promise<null> {
     const { exit, startError } = this.#worker;
     const code = await exit;
-    if (code === 0 || code === 255) return null;
+    if (code === 0 || code === INTERRUPTED) return null;
     const reason = lastLines(this.#worker.said, 2) || startError?.message || `exit code ${code}`;
     throw new Error(`FFmpeg couldn't decode the footage: ${reason}`);
   }
