@@ -58,7 +58,8 @@ async function lookAtDataUrl(url: string): Promise<SeenFrame> {
 
 test("a stopped job resumes with the segments that it lacks, and each matte fits its frame at a variable rate", async () => {
   const src = "webcam.mp4";
-  await writeFigureFootage(site.file(src), { seconds: 40, fps: 10, variableRate: true, sound: true });
+  const args = ["-bf", "0"]; // With reordered frames the file would misstate its length.
+  await writeFigureFootage(site.file(src), { seconds: 24, fps: 10, variableRate: true, sound: true, args });
   const filmed = await lookAt(site.file(src));
   const effect = { ...GREEN, ...BY_PLATE };
   const mattes = matteDir(site.root, matteKey(site.root, src, effectOf(effect)));
@@ -73,7 +74,7 @@ test("a stopped job resumes with the segments that it lacks, and each matte fits
   const statuses: BackgroundStatus[] = [];
   const file = await composite(src, effect, (status) => statuses.push(status));
   expect(fs.statSync(path.join(mattes, "seg-000000.mkv")).ino).toBe(ino);
-  expect(fs.readdirSync(mattes)).toHaveLength(3);
+  expect(fs.readdirSync(mattes)).toHaveLength(2);
   expect(statuses.find(({ device }) => device === "cpu")!.progress).toBeGreaterThan(
     (0.8 * 120) / filmed.length,
   );
@@ -81,7 +82,7 @@ test("a stopped job resumes with the segments that it lacks, and each matte fits
   expectFigure(frames, filmed.slice(0, frames.length));
   expect(filmed.length - frames.length).toBeLessThanOrEqual(1);
   expect(Math.min(...frames.map(({ behind }) => behind[1]! - behind[2]!))).toBeGreaterThan(175);
-  expect(soundOf(file)(440, 30)).toBeGreaterThan(0.05);
+  expect(soundOf(file)(440, 20)).toBeGreaterThan(0.05);
 
   // A preview from the middle of a segment across its end, out of the cached mattes.
   const { fps } = await probeVideo(site.file(src));
@@ -90,18 +91,26 @@ test("a stopped job resumes with the segments that it lacks, and each matte fits
   const clips = previewPaths(site.root, compositeKey(site.root, src, effectOf(BY_PLATE)), 113);
   for (const clip of [clips.video, clips.original]) expectFigure(await lookAt(clip), filmed.slice(113, 133));
   // A matte is a little wider than the figure: the footage's colour bleeds.
-  const expectMattes = async (count: number) =>
-    expect((await lookAt(clips.matte)).map(({ figureAt }) => figureAt)).toEqual(
-      filmed.slice(113, 113 + count).map(({ figureAt }) => expect.closeTo(figureAt, 1.6)),
+  const expectMattes = async (clip: string, start: number, count: number) =>
+    expect((await lookAt(clip)).map(({ figureAt }) => figureAt)).toEqual(
+      filmed.slice(start, start + count).map(({ figureAt }) => expect.closeTo(figureAt, 1.6)),
     );
-  await expectMattes(20);
+  await expectMattes(clips.matte, 113, 20);
   expect((await lookAt(clips.video))[0]!.contrast).toBeLessThan(50);
   expect((await lookAt(clips.original))[0]!.contrast).toBeGreaterThan(90);
 
+  // The last segment was cut short, as by a power failure: the retry finds it missing and mattes it again.
+  const last = path.join(mattes, "seg-000001.mkv");
+  const { size } = fs.statSync(last);
+  fs.truncateSync(last, Math.round(size * 0.4));
+  await site.backgrounds.qualityPreview(owner, src, effectOf(BY_PLATE), 125 / fps, 20 / fps);
+  expect(fs.statSync(last).size).toBeGreaterThan(0.9 * size);
+
   // The matte clip alone is missing, and so are its mattes.
-  for (const gone of [clips.matte, mattes]) fs.rmSync(gone, { recursive: true });
-  await site.backgrounds.qualityPreview(owner, src, effectOf(BY_PLATE), 113 / fps, 5 / fps);
-  await expectMattes(5);
+  const lastMattes = previewPaths(site.root, compositeKey(site.root, src, effectOf(BY_PLATE)), 125).matte;
+  for (const gone of [lastMattes, mattes]) fs.rmSync(gone, { recursive: true });
+  await site.backgrounds.qualityPreview(owner, src, effectOf(BY_PLATE), 125 / fps, 5 / fps);
+  await expectMattes(lastMattes, 125, 5);
 });
 
 test("the portrait model mattes a still and then the footage, whose mattes later stills use", async () => {
@@ -183,7 +192,8 @@ test("a browser's recording is composited whole, and odd footage keeps the shape
   const { duration, pixelAspect } = await probeVideo(site.file("browser.webm"));
   expect([duration, pixelAspect > 1.3]).toEqual([0, true]);
   const shape = { width: 190, height: 106, pixelAspect: expect.closeTo(pixelAspect, 2) };
-  const effect = { ...GREEN, ...BY_PLATE };
+  await sharp(site.file("green.png")).toFile(site.file("green.avif")); // Not every ffmpeg reads it.
+  const effect = { ...GREEN, ...BY_PLATE, image: "green.avif" };
   const made = await probeVideo(await composite("browser.webm", effect));
   expect(made).toMatchObject(shape);
   expect(made.frames).toBeGreaterThanOrEqual(9);

@@ -1,6 +1,7 @@
 /** What goes behind the person: the blurred room, or a picture in the room's light. */
 import fs from "node:fs";
 import { fieldsOf } from "../../../shared/base/objects.ts";
+import { readRegularText } from "../../workspace/index.ts";
 import { compositeKey, matteKey, prepareToWrite, roomColourPath } from "../cache.ts";
 import { untilCancelled } from "../cancellation.ts";
 import { averageStats, type ColourStats } from "../pixels/background-picture.ts";
@@ -23,7 +24,7 @@ export function withBackground<Result>(
   const size = { width: info.width, height: info.height };
   return engine.using(async (pool) => {
     const prepare = async (picture: string) => {
-      const frame = await decodeImage(job, picture, size, info.pixelAspect);
+      const frame = await decodeImage(engine.images, job, picture, size, info.pixelAspect);
       const room = matchLight > 0 ? await roomColour(engine, job) : null;
       return untilCancelled(
         signal,
@@ -68,7 +69,7 @@ function readStats(file: string): ColourStats | null {
     value.length === 3 &&
     value.every((one) => Number.isFinite(one) && one >= 0 && one <= 1);
   try {
-    const { mean, std } = fieldsOf(JSON.parse(fs.readFileSync(file, "utf8")));
+    const { mean, std } = fieldsOf(JSON.parse(readRegularText(file)));
     return isColour(mean) && isColour(std) ? { mean, std } : null;
   } catch {
     return null;

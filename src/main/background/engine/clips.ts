@@ -4,12 +4,10 @@ import { withBackground } from "./background.ts";
 import type { Engine } from "./engine.ts";
 import { CacheWriter, FootageReader, sourceFile } from "./frames.ts";
 import { frameCounter, FramesInFlight, wholeFootage, type BackgroundJob, type FrameRange } from "./job.ts";
-import { ensureMatte, MatteReader } from "./mattes.ts";
+import { ensureMatte, MatteReader, MISSING_MATTES } from "./mattes.ts";
 
 /** The share of a composite's progress that finding the person takes. */
 export const MATTING_SHARE = 0.8;
-
-const MISSING_MATTES = "The matte is missing frames. Process the footage again.";
 
 /** Writes a range of the footage with its new background and its own sound. */
 export async function renderComposite(

@@ -63,7 +63,7 @@ export class Engine {
       const { effect, info, signal } = job;
       const model = mattingModel(effect.model);
       const size = model.inputSize(info.width, info.height);
-      const plate = model.needsPlate ? await plateFor(job, size) : null;
+      const plate = model.needsPlate ? await plateFor(this.images, job, size) : null;
       const onMessage = (message: string) => job.onProgress({ fraction: 0, message });
       return this.#sessions.use(model, { signal, onMessage }, (session) => {
         const infer = async (image: Uint8Array) => ({
@@ -83,8 +83,8 @@ export class Engine {
   }
 }
 
-function plateFor(job: BackgroundJob, size: Size): Promise<Uint8Array> {
-  if (job.effect.plate) return decodeImage(job, job.effect.plate, size);
+function plateFor(images: Images, job: BackgroundJob, size: Size): Promise<Uint8Array> {
+  if (job.effect.plate) return decodeImage(images, job, job.effect.plate, size);
   throw new Error(
     "This model needs a photo of the empty room. Choose one in Advanced, or use the Portrait model.",
   );

@@ -2,7 +2,8 @@
 import fs from "node:fs";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { RawImage, Size } from "../../../platform/contract.ts";
+import type { Images, RawImage, Size } from "../../../platform/contract.ts";
+import { temporaryFolder } from "../../../platform/temporary.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
 import { inputArgs } from "../../render/ffmpeg/index.ts";
 import { resolveInside } from "../../workspace/index.ts";
@@ -47,8 +48,12 @@ export class FootageReader implements Disposable {
   /** Null at the end. That may come early, such as where the sound is longer; a file that was cut off fails. */
   async read(): Promise<Uint8Array | null> {
     const { src, info, signal } = this.#footage;
+    // Frames that wait would otherwise be worked off in one turn, in which the app answers nobody.
+    await nextTurn();
     const frame = await untilCancelled(signal, this.#reader.read());
     if (frame) this.#left--;
+    else if (this.#reader.interrupted)
+      throw new Error(`FFmpeg was stopped while it read ${path.basename(src)}.`);
     else if (this.#left > info.fps / 2 && this.#reader.cutOff) {
       throw new Error(
         `${path.basename(src)} is incomplete: it ends in the middle. Import the whole file again.`,
@@ -79,11 +84,40 @@ export async function requireFrame(footage: Footage, index: number, size: Size):
  * squeezed like footage whose pixels have that shape, so that players show it undistorted.
  */
 export async function decodeImage(
+  images: Images,
   { root, signal }: Footage,
   picture: string,
-  { width, height }: Size,
+  size: Size,
   pixelAspect = 1,
 ): Promise<Uint8Array> {
+  const file = resolveInside(root, picture);
+  const read = (source: string) => coveringFrame(source, size, pixelAspect, signal);
+  // Not every ffmpeg reads every picture that pages show, such as AVIF.
+  const readConverted = async () => {
+    const png = await untilCancelled(
+      signal,
+      images
+        .decode(file)
+        .then(images.png)
+        .catch(() => null),
+    );
+    if (!png) return null;
+    await using work = temporaryFolder("picture");
+    const converted = path.join(work.path, "picture.png");
+    await fs.promises.writeFile(converted, png);
+    return await read(converted);
+  };
+  const frame = (await read(file)) ?? (await readConverted());
+  if (!frame) throw new Error(`Couldn't read the picture ${path.basename(picture)}.`);
+  return frame;
+}
+
+async function coveringFrame(
+  file: string,
+  { width, height }: Size,
+  pixelAspect: number,
+  signal: AbortSignal,
+) {
   const shown = `${Math.round(width * pixelAspect)}:${height}`;
   const filters = [
     `scale=${shown}:force_original_aspect_ratio=increase:flags=lanczos`,
@@ -93,14 +127,12 @@ export async function decodeImage(
     "format=rgb24",
   ];
   const output = ["-frames:v", "1", "-vf", filters.join(","), "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
-  const reader = new FrameReader([...inputArgs(resolveInside(root, picture)), ...output], width * height * 3);
+  const reader = new FrameReader([...inputArgs(file), ...output], width * height * 3);
   try {
-    const frame = await untilCancelled(
+    return await untilCancelled(
       signal,
       reader.read().catch(() => null),
     );
-    if (!frame) throw new Error(`Couldn't read the picture ${path.basename(picture)}.`);
-    return frame;
   } finally {
     reader.kill();
   }

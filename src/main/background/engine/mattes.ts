@@ -8,7 +8,7 @@ import { copy, lumaOf } from "../pixels/image-ops.ts";
 import { MatteStabiliser } from "../pixels/matte-refine.ts";
 import type { Plane } from "../pixels/plane.ts";
 import type { WorkerPool } from "../pixels/pool.ts";
-import { FrameReader, matteEncodeArgs, type FootageInfo } from "../video-io/index.ts";
+import { FrameReader, matteEncodeArgs, removeQuietly, type FootageInfo } from "../video-io/index.ts";
 import type { Engine, Matter } from "./engine.ts";
 import { CacheWriter, FootageReader } from "./frames.ts";
 import {
@@ -22,6 +22,8 @@ import {
 
 /** Frames before a run that are matted only so that the stabiliser doesn't start cold. */
 const WARMUP_FRAMES = 8;
+
+export const MISSING_MATTES = "The matte is missing frames. Process the footage again.";
 
 /** The segments that a range touches, ascending. */
 export function segmentsFor({ frames }: Pick<FootageInfo, "frames">, { start, count }: FrameRange): number[] {
@@ -169,7 +171,7 @@ export class MatteReader implements Disposable {
 
   /** Null when the first segment is missing. The reader keeps the bytes: whoever hands them on, copies them. */
   async read(): Promise<Uint8Array | null> {
-    const { root, info, signal } = this.#footage;
+    const { root, info } = this.#footage;
     for (;;) {
       if (!this.#reader) {
         const file = segmentPath(root, this.#key, this.#index);
@@ -178,7 +180,7 @@ export class MatteReader implements Disposable {
         const output = ["-fps_mode", "passthrough", "-f", "rawvideo", "-pix_fmt", "gray", "-"];
         this.#reader = new FrameReader([...inputArgs(file), ...output], info.width * info.height);
       }
-      const matte = await untilCancelled(signal, this.#reader.read());
+      const matte = await this.#readSegment(this.#reader);
       if (!matte) {
         this.#reader = null;
         this.#index++;
@@ -186,7 +188,21 @@ export class MatteReader implements Disposable {
     }
   }
 
+  /** A segment that can't be read to its end is deleted, so that the next try mattes it again. */
+  async #readSegment(reader: FrameReader): Promise<Uint8Array | null> {
+    const { root, signal } = this.#footage;
+    const matte = await untilCancelled(
+      signal,
+      reader.read().catch(() => undefined),
+    );
+    if (matte || (matte === null && !reader.cutOff && !reader.interrupted)) return matte;
+    // Not when it was this side that ended the decoder.
+    if (this.#reader) removeQuietly(segmentPath(root, this.#key, this.#index));
+    throw new Error(MISSING_MATTES);
+  }
+
   [Symbol.dispose](): void {
     this.#reader?.kill();
+    this.#reader = null;
   }
 }

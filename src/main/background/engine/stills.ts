@@ -51,7 +51,7 @@ export async function renderStill(
 
 async function cachedMatte(job: BackgroundJob, index: number): Promise<Uint8Array | null> {
   using mattes = new MatteReader(job, matteKey(job.root, job.src, job.effect), index);
-  return await mattes.read();
+  return await mattes.read().catch(() => null);
 }
 
 /** The model's own matte of one moment, at the model's size and not steadied. */
@@ -97,19 +97,26 @@ export function buildPlate(
   const model = mattingModel(effect.model).needsPlate ? DEFAULT_MATTING_MODEL : effect.model;
   const size = fitWithin(info, PLATE_SIDE);
   return engine.withModel({ ...job, effect: { ...effect, model } }, async (matter, pool) => {
-    const samples: PlateSample[] = [];
-    for (let k = 0; k < PLATE_SAMPLES; k++) {
-      job.onProgress({ fraction: k / PLATE_SAMPLES, message: "Looking for the empty room" });
-      const index = Math.floor(((k + 0.5) / PLATE_SAMPLES) * info.frames);
+    const sampleAt = async (index: number): Promise<PlateSample | null> => {
       const [frame, small] = await Promise.all([
         readFrame(job, index, size),
         readFrame(job, index, matter.size),
       ]);
-      if (!frame || !small) continue;
+      if (!frame || !small) return null;
       const alpha = await matter.infer(small);
-      samples.push({ frame, free: await pool.run("freeMask", { alpha, ...size }, [alpha.data]) });
+      return { frame, free: await pool.run("freeMask", { alpha, ...size }, [alpha.data]) };
+    };
+    const samples: PlateSample[] = [];
+    // Short footage has the same frame sampled more than once.
+    const byIndex = new Map<number, PlateSample | null>();
+    for (let k = 0; k < PLATE_SAMPLES; k++) {
+      job.onProgress({ fraction: k / PLATE_SAMPLES, message: "Looking for the empty room" });
+      const index = Math.floor(((k + 0.5) / PLATE_SAMPLES) * info.frames);
+      if (!byIndex.has(index)) byIndex.set(index, await sampleAt(index));
+      const sample = byIndex.get(index);
+      if (sample) samples.push(sample);
     }
-    const buffers = samples.flatMap(({ frame, free }) => [frame, free]);
+    const buffers = [...new Set(samples)].flatMap(({ frame, free }) => [frame, free]);
     const { coverage, plate } = await pool.run("plate", { samples, ...size }, buffers);
     return { coverage, png: plate && (await engine.images.png(await rawImage(plate, size))) };
   });

@@ -2,6 +2,7 @@ import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import { errorText } from "../../../shared/base/errors.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
+import { cancelled } from "../cancellation.ts";
 import type { Colour } from "./plane.ts";
 import type { PoolReply, PoolRequest, PoolTasks } from "./worker.ts";
 
@@ -54,7 +55,7 @@ export class WorkerPool {
     input: Input<Type>,
     transfer: readonly ArrayBufferView[] = [],
   ): Promise<ReturnType<PoolTasks[Type]>> {
-    if (this.#closed) throw new Error("Cancelled");
+    if (this.#closed) throw cancelled();
     const slot = this.#slots.reduce((least, other) => (other.busy < least.busy ? other : least));
     const id = this.#nextId++;
     (slot.worker ?? this.#start(slot)).postMessage(
@@ -85,7 +86,7 @@ export class WorkerPool {
   /** Fails what is waiting with "Cancelled". Resolves when the threads have ended. */
   async close(): Promise<void> {
     this.#closed = true;
-    this.#failAll(new Error("Cancelled"));
+    this.#failAll(cancelled());
     await Promise.all(this.#slots.map(({ worker }) => worker?.terminate()));
   }
 
