@@ -23,7 +23,7 @@ const CACHE = "cache/background";
 
 // ── Keys ────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function fileStamp(root: string, rel: string) {
+function fileStamp(root: string, rel: string) {
   const stats = fs.statSync(resolveInside(root, rel));
   if (!stats.isFile()) throw new Error(`Not a file: ${rel}`);
   return { path: rel, size: stats.size, mtime: Math.round(stats.mtimeMs) };

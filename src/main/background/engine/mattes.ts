@@ -26,7 +26,7 @@ const WARMUP_FRAMES = 8;
 export const MISSING_MATTES = "The matte is missing frames. Process the footage again.";
 
 /** The segments that a range touches, ascending. */
-export function segmentsFor({ frames }: Pick<FootageInfo, "frames">, { start, count }: FrameRange): number[] {
+function segmentsFor({ frames }: Pick<FootageInfo, "frames">, { start, count }: FrameRange): number[] {
   const first = Math.floor(start / SEGMENT_FRAMES);
   const last = Math.floor((Math.min(frames, start + count) - 1) / SEGMENT_FRAMES);
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);

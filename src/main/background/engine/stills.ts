@@ -17,7 +17,7 @@ const PLATE_SIDE = 1920;
 const REFERENCE_SIDE = 1280;
 
 /** A size whose longer side is at most `side`. */
-export function fitWithin({ width, height }: Size, side: number, smallest = 1): Size {
+function fitWithin({ width, height }: Size, side: number, smallest = 1): Size {
   const scale = Math.min(1, side / Math.max(width, height));
   const fit = (length: number) => Math.max(smallest, Math.round(length * scale));
   return { width: fit(width), height: fit(height) };

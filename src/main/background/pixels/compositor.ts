@@ -76,7 +76,7 @@ export interface Pyramid {
   midAlpha: Plane;
 }
 
-export function pyramid(frame: Uint8Array, alpha: Plane, levels: ReturnType<typeof levelsFor>): Pyramid {
+function pyramid(frame: Uint8Array, alpha: Plane, levels: ReturnType<typeof levelsFor>): Pyramid {
   const [low, lowAlpha] = cellMeans(frame, alpha, levels.lowW, levels.lowH);
   const [mid, midAlpha] = cellMeans(frame, alpha, levels.midW, levels.midH);
   return { low, lowAlpha, mid, midAlpha };
@@ -120,7 +120,7 @@ function cellMeans(frame: Uint8Array, alpha: Plane, columns: number, rows: numbe
 }
 
 /** The room out of focus, on the low grid. The person is left out of the blur, or would glow around themselves. */
-export function blurredRoom({ low, lowAlpha }: Pyramid, blur: number, height: number): Colour {
+function blurredRoom({ low, lowAlpha }: Pyramid, blur: number, height: number): Colour {
   const sigma = Math.max(0.5, onGrid((blur / 100) * 38, lowAlpha, height));
   const weight = oneMinus(lowAlpha);
   const blurredWeight = gaussianBlur(weight, sigma);
@@ -132,7 +132,7 @@ export function blurredRoom({ low, lowAlpha }: Pyramid, blur: number, height: nu
 }
 
 /** The mean of `x` around each pixel by `weight`; the fallback where no weight is near. */
-export function weightedBlur(
+function weightedBlur(
   x: Plane,
   weight: Plane,
   blurredWeight: Plane,
@@ -154,7 +154,7 @@ function spreaders(alpha: Plane, radius: number) {
 }
 
 /** The person's colour (`fg`) and the room's (`bg`) near every point of the mid grid. */
-export function edgeColours({ low, lowAlpha, mid, midAlpha }: Pyramid, height: number) {
+function edgeColours({ low, lowAlpha, mid, midAlpha }: Pyramid, height: number) {
   const wideRadius = Math.max(2, Math.round(onGrid(90, lowAlpha, height)));
   const wide = spreaders(lowAlpha, wideRadius);
   const near = spreaders(midAlpha, Math.max(1, Math.round(onGrid(6, midAlpha, height))));
@@ -175,7 +175,7 @@ export function edgeColours({ low, lowAlpha, mid, midAlpha }: Pyramid, height: n
 }
 
 /** The background's `light`, carried a few pixels in over the person, and the `edge` where it falls. */
-export function wrapLight(bgLow: Colour, lowAlpha: Plane, height: number) {
+function wrapLight(bgLow: Colour, lowAlpha: Plane, height: number) {
   const radius = Math.max(1, Math.round(onGrid(12, lowAlpha, height)));
   const room = oneMinus(lowAlpha);
   const nearRoom = boxBlur(room, radius);
@@ -206,7 +206,7 @@ export function correctAlpha(
 }
 
 /** One channel of the person's own colour: the estimate, corrected by what the mix of both estimates doesn't explain. */
-export const foreground = (observed: number, a: number, f: number, b: number): number =>
+const foreground = (observed: number, a: number, f: number, b: number): number =>
   clampUnit(f + a * (observed - a * f - (1 - a) * b));
 
 // ── One frame ───────────────────────────────────────────────────────────────────────────────────────────

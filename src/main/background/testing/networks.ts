@@ -18,7 +18,7 @@ export function installTestNetworks(userData: string): void {
 }
 
 /** Returns 2 × red − 0.5 of the pixel to the left, which shows channel order, normalising, clamping and mirroring. */
-export const portraitNetwork = (): Buffer =>
+const portraitNetwork = (): Buffer =>
   network(
     step("Conv", ["input", "w", "b"], "output", list("kernel_shape", 1, 3), list("pads", 0, 1, 0, 1)),
     weights("w", [1, 3, 1, 3], [1, 0, 0, 0, 0, 0, 0, 0, 0]),

@@ -83,7 +83,7 @@ export interface RawProbe {
   format?: { format_name?: string; duration?: string; bit_rate?: string };
 }
 
-export const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
+const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
 
 export async function ffprobeJson(file: string): Promise<RawProbe> {
   const shown = ["-show_streams", "-show_format", "-of", "json"];
@@ -205,7 +205,7 @@ export function frameRate(rate: string | undefined): number | null {
   return Number.isFinite(value) && value > 0 && value < 1000 ? value : null;
 }
 
-export function numberOr(field: number | string | undefined): number | null {
+function numberOr(field: number | string | undefined): number | null {
   const value = field === undefined ? NaN : Number(field);
   return Number.isFinite(value) ? value : null;
 }
