@@ -9,6 +9,7 @@ import {
   fakeDevices,
   finishNarration,
   openBooth,
+  recordedFor,
   recordSection,
   samplesOf,
   saveSection,
@@ -70,6 +71,20 @@ test("two sections are recorded, one with the camera, cut and finished; the file
   const session = () =>
     JSON.parse(fs.readFileSync(path.join(root, "videos/demo/narration/session.json"), "utf8"));
   await expect.poll(() => session().sections.s1.edits.removed).toEqual([0, 1]);
+});
+
+test("a take is saved when its window closes right after the stop", async () => {
+  await using app = await startOstrel({ switches: fakeDevices() });
+  const { booth } = await openBooth(app, ["Hello world."]);
+  await word(booth, "Start recording").click();
+  await recordedFor(booth, 2);
+  // The audio thread never answers, and the wait for it never ends: no upload follows by itself.
+  await booth.evaluate("MessagePort.prototype.postMessage = window.setTimeout = () => {}");
+  await word(booth, "Stop recording").click();
+  await booth.close({ runBeforeUnload: true });
+  const editor = await app.window();
+  const step = async () => (await editor.evaluate(() => window.api.narration.snapshot("demo"))).steps[0];
+  await expect.poll(step).toMatchObject({ state: "recorded" });
 });
 
 const byKeyboard: Press = async (control) => {

@@ -55,8 +55,10 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
   const stream = { getAudioTracks: () => [track] } as unknown as MediaStream;
 
   const onSaved = vi.fn();
+  const savers = new Set<(isLeaving: boolean) => unknown>();
   const recorder = new TakeRecorder({
-    ...{ slug: "trip", sectionId: "a", bridge, clock: SYSTEM_CLOCK, onSaved, onSaving: () => {} },
+    ...{ slug: "trip", sectionId: "a", bridge, clock: SYSTEM_CLOCK, onSaved },
+    onSaveNow: (save) => (savers.add(save), () => savers.delete(save)),
     onError: (error) => errors.push((error as Error).message),
     async startPcmCapture(_stream, onSamples) {
       await held.get("capture")?.promise;
@@ -74,9 +76,10 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
   return {
     ...{ recorder, sent, errors, hold, devices, track, onSaved },
     start: () => (void recorder.start({ stream, video: false }), settle()),
+    closeWindow: () => savers.forEach((save) => save(true)),
     async expectEnded() {
       await settle();
-      expect([recorder.state.state, open.size, vi.getTimerCount()]).toEqual(["idle", 0, 0]);
+      expect([recorder.state.state, open.size, savers.size, vi.getTimerCount()]).toEqual(["idle", 0, 0, 0]);
     },
   };
 }
@@ -140,6 +143,23 @@ test("leaving cancels the take without waiting for an append", async () => {
   append.reject(new Error("That recording has already finished."));
   await settle();
   expect([sent.at(-1), errors]).toEqual(["cancel", []]);
+});
+
+test("a window that closes after the stop sends the waiting samples and the finish at once, and once", async () => {
+  const { recorder, start, sent, errors, hold, devices, closeWindow, expectEnded } = setUp();
+  await start();
+  const append = hold("pcm");
+  devices.samples(48_000);
+  devices.samples(49_000);
+  await settle();
+  void recorder.stop();
+  closeWindow();
+  closeWindow();
+  const requests = ["begin 44100", "pcm 48000", "pcm 49000", "pcm 7", "finish"];
+  expect(sent).toEqual(requests);
+  append.resolve();
+  await expectEnded();
+  expect([sent, errors]).toEqual([requests, []]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import type { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import { Store } from "../../store.ts";
 import type { NarrationContext } from "../narration.ts";
 import { Take, type TakeOptions } from "./take.ts";
@@ -10,8 +11,8 @@ export interface TakeRecorderOptions
   extends NarrationContext, Pick<TakeOptions, "sectionId" | "startPcmCapture"> {
   /** Called when the process has saved a take; the recorder is "saving" until that has settled. */
   onSaved(): unknown;
-  /** Is handed each save as it begins, so that the window can wait for it before it closes. */
-  onSaving(saving: Promise<void>): void;
+  /** Subscribed to while a take is being saved: a window that closes mustn't lose it. */
+  onSaveNow: typeof onSaveNow;
 }
 
 export const isRunning = (state: RecorderState) => state === "recording" || state === "paused";
@@ -69,11 +70,10 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
   async stop(): Promise<void> {
     const take = isRunning(this.state.state) ? this.#letGo() : undefined;
     if (!take) return;
-    const { onSaved, onSaving, onError } = this.#options;
+    const { onSaved, onSaveNow, onError } = this.#options;
     this.#enter("saving");
     const saving = take.finish().then(async () => void (await onSaved()), onError);
-    onSaving(saving);
-    await saving;
+    await saving.finally(onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : saving)));
     this.#enter("idle");
   }
 

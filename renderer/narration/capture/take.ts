@@ -34,8 +34,12 @@ export class Take {
   #stopped: Promise<unknown> | undefined;
   #pcm: PcmCapture | undefined;
   #blocks: Float32Array[] = [];
+  /** Joined blocks that wait for their turn among the uploads. */
+  readonly #batches = new Set<Float32Array>();
   #failure: { error: unknown } | undefined;
   #isDiscarded = false;
+  /** The request to save the take, once it is sent. */
+  #finishing: Promise<void> | undefined;
 
   constructor(options: TakeOptions) {
     this.#options = options;
@@ -61,9 +65,26 @@ export class Take {
     this.#release();
     await this.#stopped;
     await this.#uploads.settled();
-    if (!this.#failure) return this.#options.bridge.finishTake(this.#options.slug, this.#id!);
+    if (!this.#failure) return this.#requestFinish();
     await this.discard();
     throw this.#failure.error;
+  }
+
+  /**
+   * Completes a `finish` without waiting, for a page that is about to go. The recorder's last chunk can't be read any
+   * more, so a camera take holds its last picture for up to a second.
+   */
+  finishAtOnce(): void {
+    if (this.#failure || this.#finishing) return;
+    this.#sendSamples();
+    // A write that fails also fails the request to save.
+    for (const samples of this.#batches)
+      this.#options.bridge.appendTakePcm(this.#id!, samples).catch(() => {});
+    this.#requestFinish().catch(() => {});
+  }
+
+  #requestFinish(): Promise<void> {
+    return (this.#finishing ??= this.#options.bridge.finishTake(this.#options.slug, this.#id!));
   }
 
   /** Never rejects. The appends that are queued are waited for, unless it is to be cancelled `atOnce`. */
@@ -127,19 +148,25 @@ export class Take {
       samples.set(block, filled);
       filled += block.length;
     }
-    this.#upload((id) => this.#options.bridge.appendTakePcm(id, samples));
+    this.#batches.add(samples);
+    this.#upload((id) => {
+      this.#batches.delete(samples);
+      return this.#options.bridge.appendTakePcm(id, samples);
+    });
   }
 
   #upload(append: (takeId: string) => Promise<void>): void {
     const id = this.#id;
     if (!id || this.#isDiscarded) return;
-    void this.#uploads.run(() =>
-      append(id).catch((error: unknown) => {
-        if (this.#failure || this.#isDiscarded) return;
+    void this.#uploads.run(async () => {
+      try {
+        if (!this.#finishing) await append(id);
+      } catch (error) {
+        if (this.#failure || this.#isDiscarded || this.#finishing) return;
         this.#failure = { error };
         this.#options.onUploadError(error);
-      }),
-    );
+      }
+    });
   }
 
   #release(): void {

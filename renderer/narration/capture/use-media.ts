@@ -130,7 +130,7 @@ function constraints({ micId, cameraId, video }: Omit<StreamRequest, "enabled">)
   };
 }
 
-/** Leaving the screen discards a running take. One that is being saved goes on, and a closing window waits for it. */
+/** Leaving the screen discards a running take. One that is being saved goes on, also when the window closes. */
 export function useTakeRecorder(narration: Narration, sectionId: string): TakeRecorder {
   const recorder = useMemo(
     () =>
@@ -139,7 +139,7 @@ export function useTakeRecorder(narration: Narration, sectionId: string): TakeRe
         sectionId,
         startPcmCapture,
         onSaved: narration.refresh,
-        onSaving: (saving) => void saving.finally(onSaveNow(() => saving)),
+        onSaveNow,
       }),
     [narration, sectionId],
   );
