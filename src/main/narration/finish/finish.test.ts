@@ -114,6 +114,17 @@ test("a cancelled finish leaves every file as it was, and a refused one doesn't 
   expect(booth.files()).toEqual(before);
 });
 
+test("settings are taken back after a finish that was cancelled at the training file", async () => {
+  using booth = new Booth();
+  await booth.commit(tones(2));
+  setOptions(...booth.video, { cleanup: { loudness: -23 } });
+  const onProgress = ({ step }: FinishProgress) => step === "combine" && cancelFinish(...booth.video);
+  await expect(finishNarration(...booth.video, { combine: true, onProgress })).rejects.toThrow("Cancelled");
+  expect(booth.session().finishedAt).toBeUndefined();
+  setOptions(...booth.video, { cleanup: {} });
+  expect(await finish(booth)).toContain("normalise 1/1 100");
+});
+
 test.each(["normalise", "combine"])(
   "a take discarded behind the step %s stays gone, and nothing is finished",
   async (at) => {

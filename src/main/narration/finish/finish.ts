@@ -157,6 +157,8 @@ async function masterSections(finish: Finish, due: readonly ScriptSection[]): Pr
     if (entry?.take.id === take.id)
       updateSection(workspace, slug, id, () => ({ ...entry, status: "mastered" }));
   }
+  // Now, not only at the end: after a cancelled training file, a return to the earlier settings must master again.
+  writeSession(workspace, slug, { ...readSession(workspace, slug), masteredWith: settings });
 }
 
 /** Stages the voice-training file, and returns what the session records of it. */
