@@ -7,9 +7,6 @@ export function formatClock(seconds: number): string {
   return `${Math.floor(whole / 60)}:${twoDigits(whole % 60)}`;
 }
 
-/** "1 pause", "2 pauses". */
-export const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
-
 export const sectionName = ({ index }: Pick<NarrationStep, "index">) => `Section ${index + 1}`;
 
 export function stateLabel({ state, mastered }: Pick<NarrationStep, "state" | "mastered">): string {

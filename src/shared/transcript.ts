@@ -83,3 +83,6 @@ export function alignmentFromWords(words: readonly WordTiming[]): AlignmentSidec
   }
   return alignment;
 }
+
+/** Whether a word is its sentence's last. Closing quotes and brackets may follow the full stop. */
+export const endsSentence = (word: string): boolean => /[.!?]["'”’)\]]*$/.test(word);

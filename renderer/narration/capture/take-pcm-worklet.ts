@@ -5,7 +5,7 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
 
-export type PcmCommand = "on" | "off" | "flush";
+type PcmCommand = "on" | "off" | "flush";
 export type PcmMessage = Float32Array | "flushed";
 
 const BLOCK_SAMPLES = 8192;

@@ -1,11 +1,11 @@
 /** How far the finish has come, and how good its training file is. */
+import { plural } from "../../../src/shared/base/plural.ts";
 import { sameCleanup, type CleanupSettings } from "../../../src/shared/narration/cleanup.ts";
 import type {
   NarrationProgress,
   NarrationSnapshot,
   TrainingQuality,
 } from "../../../src/shared/narration/session.ts";
-import { counted } from "../texts.ts";
 
 export type FinishProgress = Extract<NarrationProgress, { job: "finish" }>;
 
@@ -90,7 +90,7 @@ export function trainingChecks({ durationSeconds, noiseFloorDb, clippedSections 
       text:
         clippedSections === 0
           ? "No clipping"
-          : `${counted(clippedSections, "section")} may have clipped: re-record them a little quieter`,
+          : `${plural(clippedSections, "section")} may have clipped: re-record them a little quieter`,
     },
   ];
 }

@@ -1,4 +1,5 @@
 import { Ellipsis, Sparkles } from "lucide-react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import {
   Button,
   IconButton,
@@ -9,7 +10,6 @@ import {
   ToggleField,
 } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
-import { counted } from "../texts.ts";
 import type { TakeReview } from "./take-review.ts";
 
 interface SuggestionsBarProps {
@@ -27,7 +27,7 @@ export function SuggestionsBar({ review, shown, onShow }: SuggestionsBarProps) {
       <h3 className="shrink-0 text-sm font-medium">Suggested edits</h3>
       <ToggleField label="Show suggested edits" showState={false} checked={shown} onChange={onShow} />
       <p className="min-w-0 flex-1 truncate pl-1 text-xs text-muted tabular-nums">
-        {`${counted(fillerCount, "filler")} · ${counted(pauses.length, "pause")}`}
+        {`${plural(fillerCount, "filler")} · ${plural(pauses.length, "pause")}`}
       </p>
       <Button
         size="sm"

@@ -1,6 +1,7 @@
 import { ArrowRight, Ellipsis, Pause, Play, Video } from "lucide-react";
 import { useState } from "react";
 import { hashString } from "../../../src/shared/base/hash.ts";
+import { plural } from "../../../src/shared/base/plural.ts";
 import type {
   NarrationSession,
   NarrationSnapshot,
@@ -21,7 +22,7 @@ import {
 import { cardClass, percent, Screen, titleClass } from "../layout.tsx";
 import { countDone, hasTake, recordedSeconds, type Narration } from "../narration.ts";
 import { freshMediaUrl } from "../requests.ts";
-import { counted, deleteTakeConfirmation, formatClock, sectionName, stateLabel } from "../texts.ts";
+import { deleteTakeConfirmation, formatClock, sectionName, stateLabel } from "../texts.ts";
 import { ProgressRing, StepBadge } from "./step-marks.tsx";
 
 export function ProgressScreen({
@@ -86,7 +87,7 @@ export function ProgressScreen({
         </Button>
         {done < steps.length && (
           <p className="text-xs text-muted">
-            {counted(steps.length - done, "section")} still to record or save.
+            {plural(steps.length - done, "section")} still to record or save.
           </p>
         )}
       </div>

@@ -5,7 +5,7 @@ import {
   type TakeEdits,
   type TimeRange,
 } from "../../../src/shared/narration/take-edits.ts";
-import type { WordTiming } from "../../../src/shared/transcript.ts";
+import { endsSentence, type WordTiming } from "../../../src/shared/transcript.ts";
 import {
   indicesFrom,
   keptEnds,
@@ -42,14 +42,12 @@ export interface EditedTranscript {
   edges: Record<EdgeSide, TrimEdge> | undefined;
 }
 
-const SENTENCE_END = /[.!?]["')\]]*$/;
-
 /** Returns the word indices of each sentence. */
 export function sentencesOf(words: readonly WordTiming[]): number[][] {
   const sentences: number[][] = [];
   let first = 0;
   for (const [index, { text }] of words.entries()) {
-    if (index < words.length - 1 && !SENTENCE_END.test(text)) continue;
+    if (index < words.length - 1 && !endsSentence(text)) continue;
     sentences.push(indicesFrom(first, index + 1 - first));
     first = index + 1;
   }

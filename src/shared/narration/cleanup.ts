@@ -253,9 +253,9 @@ export const CLEANUP_CONTROLS: readonly CleanupControl[] = [
 ];
 
 /** dB below the loudness reference at which the echo gate opens */
-export const ECHO_BELOW_TARGET = 22;
+const ECHO_BELOW_TARGET = 22;
 /** dB that speech's loudness lies below its peak, when levelled by peak */
-export const PEAK_TO_LOUDNESS = 14;
+const PEAK_TO_LOUDNESS = 14;
 
 /** What every section of the voice-training file passes before it is levelled. */
 export const TRAINING_FILTERS: readonly string[] = ["highpass=f=60:poles=2", "adeclick=t=6"];

@@ -1,6 +1,6 @@
 import { fieldsOf } from "../base/objects.ts";
 import { toMilliseconds } from "../base/times.ts";
-import type { SpeechWord, WordTiming } from "../transcript.ts";
+import { endsSentence, type SpeechWord, type WordTiming } from "../transcript.ts";
 
 /** What was heard in a take, as it is kept beside it. */
 export interface TakeTranscript {
@@ -232,8 +232,6 @@ export function remapWords(
     .map(({ text, start, end }) => ({ text, start: map(start), end: map(end) }));
 }
 
-const SENTENCE_END = /[.!?]["'”’)\]]*$/;
-
 /**
  * What the kept words read as. When the end of a sentence was removed, its full stop moves to the last kept
  * word; when its beginning was, the next kept word gets the capital letter.
@@ -245,7 +243,7 @@ export function editedText(words: readonly WordTiming[], edits: TakeEdits): stri
   let afterRemoved = false;
   const endSentence = () => {
     const last = kept.at(-1);
-    if (carriedEnd && last && !SENTENCE_END.test(last)) {
+    if (carriedEnd && last && !endsSentence(last)) {
       kept[kept.length - 1] = last.replace(/[,;:]$/, "") + carriedEnd;
     }
     carriedEnd = "";
@@ -260,7 +258,7 @@ export function editedText(words: readonly WordTiming[], edits: TakeEdits): stri
     }
     endSentence();
     const last = kept.at(-1);
-    const startsSentence = last === undefined || SENTENCE_END.test(last);
+    const startsSentence = last === undefined || endsSentence(last);
     kept.push(afterRemoved && startsSentence ? capitalise(word) : word);
     afterRemoved = false;
   }
