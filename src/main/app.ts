@@ -2,7 +2,7 @@ import type { Desktop } from "../platform/contract.ts";
 import { assistantHooks } from "./assistant/index.ts";
 import { backgroundHooks, startBackgrounds } from "./background/index.ts";
 import { agentHooks } from "./bridge/index.ts";
-import { narrationHooks } from "./narration/index.ts";
+import { narrationHooks, narrationSaved } from "./narration/index.ts";
 import { mediaHooks } from "./media/index.ts";
 import { registerProtocols } from "./protocols/index.ts";
 import { cancelRender, processClipAudio, renderEnded, startRendering } from "./render/index.ts";
@@ -114,6 +114,7 @@ function prepareToQuit(
   if (process.platform === "darwin") return;
   windows.onAllClosed(async () => {
     await renderEnded(); // The person has closed the windows, not cancelled the export.
+    await narrationSaved(); // Quitting has only seconds, and a long camera take needs more.
     if (windows.all().length === 0) await app.quit();
   });
 }
