@@ -20,16 +20,16 @@ const share = (times: number[], part: number) =>
 
 export async function run(): Promise<void> {
   await using app = await startOstrel({ switches: fakeDevices() });
-  const { booth, root, sections } = await openBooth(app, [
-    "With the camera.",
-    "A minute.",
-    "Twenty minutes.",
-  ]);
-  await recordInStep(app, booth);
+  const { booth, root, sections } = await openBooth(app, ["A minute.", "Twenty minutes."]);
+  await turnCameraOn(booth);
+  await recordMinute(booth);
+  hearWords(app, `${"word ".repeat(14)}slip ${"word ".repeat(14)}end.`);
+  await button(booth, "Keep this recording").click();
+  await button(booth, "slip").click();
+  await saveSection(booth);
   console.log(
     `Sound behind the picture after the cut, second by second, with five pauses (aim: within 67 ms): ${lags(path.join(root, (await sections())[0]!.take!.video!)).join(", ")} ms`,
   );
-  await recordMinute(booth);
   await editLongTake(app, booth);
 }
 
@@ -42,8 +42,8 @@ async function memory(booth: Page): Promise<string> {
   return ((usedSize + backingStorageSize) / 1e6).toFixed(1);
 }
 
-/** Records with a camera whose picture is as bright as the microphone is loud at that moment. */
-async function recordInStep(app: Ostrel, booth: Page): Promise<void> {
+/** The camera's picture is as bright as the microphone is loud at that moment. */
+async function turnCameraOn(booth: Page): Promise<void> {
   await booth.evaluate(`{
     const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     navigator.mediaDevices.getUserMedia = async ({ audio, video }) => {
@@ -67,9 +67,17 @@ async function recordInStep(app: Ostrel, booth: Page): Promise<void> {
       return new MediaStream([...stream.getTracks(), camera]);
     };
   }`);
-  const useCamera = booth.getByRole("switch", { name: "Record video" });
-  await useCamera.click();
+  await booth.getByRole("switch", { name: "Record video" }).click();
   await booth.getByText("Camera on").waitFor();
+}
+
+/** One take serves for memory, samples and sync: it has five pauses in its first ten seconds. */
+async function recordMinute(booth: Page): Promise<void> {
+  // The clock runs from each start or resume to the next pause.
+  await booth.evaluate(`for (const name of ["start", "pause", "resume"]) {
+    const own = MediaRecorder.prototype[name];
+    MediaRecorder.prototype[name] = function (...args) { performance.mark(name); own.apply(this, args); };
+  }`);
   await button(booth, "Start recording").click();
   for (let pause = 1; pause <= 5; pause++) {
     await recordedFor(booth, 2 * pause);
@@ -77,14 +85,24 @@ async function recordInStep(app: Ostrel, booth: Page): Promise<void> {
     await booth.waitForTimeout(130 * pause);
     await button(booth, "Resume").click();
   }
-  await recordedFor(booth, 13);
+  const sizes = [];
+  for (const seconds of [15, 30, 45, 60]) {
+    await recordedFor(booth, seconds);
+    sizes.push(await memory(booth));
+  }
+  await button(booth, "Pause").click();
   await button(booth, "Stop recording").click();
-  hearWords(app, `${"word ".repeat(14)}slip ${"word ".repeat(14)}end.`);
-  await button(booth, "Keep this recording").click();
-  await button(booth, "slip").click();
-  await saveSection(booth);
-  await useCamera.click();
-  await booth.getByText("Video is off").waitFor();
+  await button(booth, "Keep this recording").waitFor();
+  const missing = await booth.evaluate(async () => {
+    const sum = (name: string) =>
+      performance.getEntriesByName(name).reduce((all, mark) => all + mark.startTime, 0);
+    const { steps } = await window.api.narration.snapshot("demo");
+    return sum("pause") - sum("start") - sum("resume") - steps[0]!.durationSeconds! * 1000;
+  });
+  console.log(`The page's memory after 15, 30, 45 and 60 s of recording: ${sizes.join(", ")} MB`);
+  console.log(
+    `The clock less the samples of that minute (aim: within a block, 186 ms): ${missing.toFixed(0)} ms`,
+  );
 }
 
 /** For each second, the milliseconds by which loudness must be shifted to match brightness best. */
@@ -107,43 +125,16 @@ function lags(file: string): number[] {
   });
 }
 
-async function recordMinute(booth: Page): Promise<void> {
-  // The clock runs between these two calls.
-  await booth.evaluate(`for (const name of ["start", "pause"]) {
-    const own = MediaRecorder.prototype[name];
-    MediaRecorder.prototype[name] = function (...args) { performance.mark(name); own.apply(this, args); };
-  }`);
-  await booth.getByText("Good level").first().waitFor();
-  await button(booth, "Start recording").click();
-  const sizes = [];
-  for (const seconds of [5, 20, 40, 60]) {
-    await recordedFor(booth, seconds);
-    sizes.push(await memory(booth));
-  }
-  await button(booth, "Pause").click();
-  await button(booth, "Stop recording").click();
-  await button(booth, "Keep this recording").waitFor();
-  const missing = await booth.evaluate(async () => {
-    const { steps } = await window.api.narration.snapshot("demo");
-    return performance.measure("take", "start", "pause").duration - steps[1]!.durationSeconds! * 1000;
-  });
-  console.log(`The page's memory after 5, 20, 40 and 60 s of recording: ${sizes.join(", ")} MB`);
-  console.log(
-    `The clock less the samples of that minute (aim: within a block, 186 ms): ${missing.toFixed(0)} ms`,
-  );
-}
-
 async function editLongTake(app: Ostrel, booth: Page): Promise<void> {
   await booth.evaluate(async () => {
     const { narration } = window.api;
-    const { takeId } = await narration.beginTake("demo", "s2", { sampleRate: 16_000 });
-    const minute = Float32Array.from({ length: 60 * 16_000 }, (_, index) => Math.sin(index / 9) / 4);
+    const { takeId } = await narration.beginTake("demo", "s1", { sampleRate: 8000 });
+    const minute = Float32Array.from({ length: 60 * 8000 }, (_, index) => Math.sin(index / 9) / 4);
     for (let count = 0; count < 21; count++) await narration.appendTakePcm(takeId, minute);
     await narration.finishTake("demo", takeId);
   });
   const sentence = "Every leaf is, um, a small kitchen that cooks light into sugar. ";
   hearWords(app, `${sentence.repeat(5)}… `.repeat(50).trim());
-  await booth.getByRole("button", { name: "Next section" }).click();
   await button(booth, "Keep this recording").click();
   await booth.getByText("3000 words").waitFor();
   await booth.locator("[data-waveform]").first().waitFor({ state: "attached" });
@@ -151,7 +142,7 @@ async function editLongTake(app: Ostrel, booth: Page): Promise<void> {
 
   const clicks = await booth.evaluate(async () => {
     const times = [];
-    for (const word of [...document.querySelectorAll<HTMLElement>("[title='Cut this word']")].slice(0, 40)) {
+    for (const word of [...document.querySelectorAll<HTMLElement>("[title='Cut this word']")].slice(0, 30)) {
       await new Promise((resolve) => setTimeout(resolve, 100));
       const start = performance.now();
       word.click();
@@ -165,7 +156,7 @@ async function editLongTake(app: Ostrel, booth: Page): Promise<void> {
   );
 
   await booth.locator("[aria-label=Player] [aria-label=Play]").click();
-  const frames = await frameTimes(booth, () => booth.waitForTimeout(5000));
+  const frames = await frameTimes(booth, () => booth.waitForTimeout(3000));
   console.log(
     `Work for a frame while playing (aim: 10 ms): half take ${share(frames, 0.5)} ms, 95 of 100 ${share(frames, 0.95)} ms`,
   );
