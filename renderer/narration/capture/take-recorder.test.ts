@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers().unstubAllGlobals());
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 /** A recorder on fake devices. Every step that waits can be held, and then answered or failed. */
-function setUp({ lossless = true, refusesToStart = false } = {}) {
+function setUp({ lossless = true, refusesToStart = false, video = false } = {}) {
   const sent: string[] = [];
   const errors: string[] = [];
   const held = new Map<string, PromiseWithResolvers<void>>();
@@ -29,7 +29,8 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
   } as unknown as NarrationBridge;
 
   const open = new Set<string>();
-  const devices = { chunk: (_byte: number) => {}, samples: (_count: number) => {} };
+  const devices = { picture: () => {}, chunk: (_byte: number) => {}, samples: (_count: number) => {} };
+  let isWriting = !video;
   class FakeRecorder extends EventTarget {
     static isTypeSupported = () => true;
     state = "inactive";
@@ -37,6 +38,7 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
       if (refusesToStart) throw new Error("No encoder.");
       this.state = "recording";
       open.add("recorder");
+      devices.picture = () => ((isWriting = true), this.dispatchEvent(new Event("start")));
       devices.chunk = (byte) => {
         const arrayBuffer = async () => (await held.get(`read ${byte}`)?.promise, Uint8Array.of(byte).buffer);
         this.dispatchEvent(Object.assign(new Event("dataavailable"), { data: { size: 1, arrayBuffer } }));
@@ -47,12 +49,16 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
     stop() {
       this.state = "inactive";
       open.delete("recorder");
-      setTimeout(() => (devices.chunk(99), this.dispatchEvent(new Event("stop"))));
+      setTimeout(() => (isWriting && devices.chunk(99), this.dispatchEvent(new Event("stop"))));
     }
   }
   vi.stubGlobal("MediaRecorder", FakeRecorder).stubGlobal("MediaStream", class {});
   const track = Object.assign(new EventTarget(), { kind: "audio", readyState: "live" });
-  const stream = { getAudioTracks: () => [track] } as unknown as MediaStream;
+  const camera = Object.assign(new EventTarget(), { kind: "video", readyState: "live" });
+  const stream = {
+    getAudioTracks: () => [track],
+    getTracks: () => [track, camera],
+  } as unknown as MediaStream;
 
   const onSaved = vi.fn();
   const savers = new Set<(isLeaving: boolean) => unknown>();
@@ -75,7 +81,7 @@ function setUp({ lossless = true, refusesToStart = false } = {}) {
   });
   return {
     ...{ recorder, sent, errors, hold, devices, track, onSaved },
-    start: () => (void recorder.start({ stream, video: false }), settle()),
+    start: () => (void recorder.start({ stream, video }), settle()),
     closeWindow: () => savers.forEach((save) => save(true)),
     async expectEnded() {
       await settle();
@@ -160,6 +166,20 @@ test("a window that closes after the stop sends the waiting samples and the fini
   append.resolve();
   await expectEnded();
   expect([sent, errors]).toEqual([requests, []]);
+});
+
+test.each([
+  ["comes late", 5000, ["chunk 99"], []],
+  ["never comes", 15_000, [], ["The camera gave no picture, so this recording has sound only."]],
+])("a camera take is saved when its first picture %s", async (_, delay, chunks, notices) => {
+  const { recorder, start, sent, errors, devices, expectEnded } = setUp({ video: true });
+  await start();
+  void recorder.stop();
+  await vi.advanceTimersByTimeAsync(delay);
+  if (chunks.length > 0) devices.picture();
+  await vi.runAllTimersAsync();
+  await expectEnded();
+  expect([sent, errors]).toEqual([["begin 44100", "pcm 7", ...chunks, "finish"], notices]);
 });
 
 test.each([

@@ -1,17 +1,22 @@
 import { SerialQueue } from "../../../src/shared/base/serial-queue.ts";
+import type { Clock } from "../../clock.ts";
 import type { NarrationBridge } from "../narration.ts";
 import type { PcmCapture, startPcmCapture } from "./pcm-capture.ts";
 
 export const DEVICE_GONE = "That device isn't available. Choose another one.";
+const NO_PICTURE = "The camera gave no picture, so this recording has sound only.";
 
 /** With the recorder's slices, that makes about two requests a second. */
 const PCM_SEND_SAMPLES = 48_000;
 const SLICE_MS = 1000;
+/** How long a camera take that is stopped waits for its first picture. */
+const FIRST_PICTURE_MS = 15_000;
 
 export interface TakeOptions {
   slug: string;
   sectionId: string;
   bridge: NarrationBridge;
+  clock: Clock;
   startPcmCapture: typeof startPcmCapture;
   stream: MediaStream;
   video: boolean;
@@ -32,6 +37,9 @@ export class Take {
   #recorder: MediaRecorder | undefined;
   /** Resolves after the recorder's last chunk. */
   #stopped: Promise<unknown> | undefined;
+  /** Of a camera take: resolves when the recorder has begun to write, or has stopped. */
+  #writing: Promise<unknown> | undefined;
+  #hasChunks = false;
   #pcm: PcmCapture | undefined;
   #blocks: Float32Array[] = [];
   /** Joined blocks that wait for their turn among the uploads. */
@@ -62,8 +70,10 @@ export class Take {
     this.#pcm?.setRecording(false);
     await this.#pcm?.flush();
     this.#sendSamples();
+    await this.#firstPicture();
     this.#release();
     await this.#stopped;
+    if (this.#writing && !this.#hasChunks) this.#options.onInterrupted(new Error(NO_PICTURE));
     await this.#uploads.settled();
     if (!this.#failure) return this.#requestFinish();
     await this.discard();
@@ -81,6 +91,14 @@ export class Take {
     for (const samples of this.#batches)
       this.#options.bridge.appendTakePcm(this.#id!, samples).catch(() => {});
     this.#requestFinish().catch(() => {});
+  }
+
+  /** A busy computer takes seconds to encode the first picture, and a recorder that is stopped before writes nothing. */
+  async #firstPicture(): Promise<void> {
+    if (!this.#writing) return;
+    const late = Promise.withResolvers<void>();
+    const cancel = this.#options.clock.after(FIRST_PICTURE_MS, late.resolve);
+    await Promise.race([this.#writing, late.promise]).finally(cancel);
   }
 
   #requestFinish(): Promise<void> {
@@ -125,11 +143,14 @@ export class Take {
       track.addEventListener("ended", () => onInterrupted(new Error(DEVICE_GONE)), { signal });
     recorder.addEventListener("error", ({ error }) => onInterrupted(error), { signal });
     recorder.addEventListener("dataavailable", ({ data }) => {
+      if (data.size === 0) return;
+      this.#hasChunks = true;
       // Read in its turn: reading takes time, and a later chunk mustn't overtake.
-      if (data.size > 0)
-        this.#upload(async (id) => bridge.appendTake(id, new Uint8Array(await data.arrayBuffer())));
+      this.#upload(async (id) => bridge.appendTake(id, new Uint8Array(await data.arrayBuffer())));
     });
-    this.#stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve));
+    const event = (name: string) => new Promise((resolve) => recorder.addEventListener(name, resolve));
+    this.#stopped = event("stop");
+    if (hasCamera) this.#writing = Promise.race([event("start"), this.#stopped]);
     this.#pcm?.setRecording(true);
     recorder.start(SLICE_MS);
   }

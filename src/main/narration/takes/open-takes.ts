@@ -107,10 +107,12 @@ function unregister(takeId: string): OpenTake {
 const removeParts = ({ media, pcm }: OpenTake) => Promise.all([media.remove(), pcm?.part.remove()]);
 
 async function saveTake(take: OpenTake): Promise<void> {
-  const { id, workspace, slug, sectionId, video, media } = take;
+  const { id, workspace, slug, sectionId, media } = take;
   await Promise.all([media.close(), take.pcm?.part.close()]);
   const pcm = take.pcm?.part.size ? take.pcm : undefined;
   if (!pcm && media.size === 0) throw new Error("Nothing was recorded. Check your microphone and try again.");
+  // A camera that gave no picture leaves the recorder's file empty. What was spoken is kept all the same.
+  const video = take.video && media.size > 0;
   const { text: scriptText, speakerId } = sectionFor(workspace, slug, sectionId);
   if ((video || !pcm) && !(await hasAudioStream(media.file))) {
     throw new Error("That recording is damaged and can't be read. Try again.");

@@ -75,6 +75,13 @@ test("a take that fails to finish leaves the good take of another window alone",
   expect(booth.files(".ostrel/tmp")).toEqual({});
 });
 
+test("a camera take whose recorder wrote nothing keeps its sound", async () => {
+  using booth = new Booth();
+  await booth.record({ ...SPEECH, webm: new Uint8Array() });
+  expect(booth.entry()!.take.durationSeconds).toBe(1.4);
+  expect(booth.entry()!.take).not.toHaveProperty("video");
+});
+
 test("a full disk rejects that write, the later ones and the finish", async () => {
   using booth = new Booth();
   const takeId = await booth.speak(SPEECH);
