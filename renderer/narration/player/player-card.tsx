@@ -1,8 +1,8 @@
 import { Maximize2 } from "lucide-react";
-import type { MouseEvent, Ref } from "react";
+import { useRef, type MouseEvent, type Ref } from "react";
 import type { NarrationTake } from "../../../src/shared/narration/session.ts";
 import { mapTime, type TakeEdits, type TrimBounds } from "../../../src/shared/narration/take-edits.ts";
-import { classes, IconButton, monoClass, PlayButton, Tooltip } from "../../shell/kit/index.ts";
+import { classes, IconButton, monoClass, PlayButton, Tooltip, useWidth } from "../../shell/kit/index.ts";
 import { useSelected } from "../../store.ts";
 import { cardClass, percent, PinnedBar, shareAt } from "../layout.tsx";
 import { freshMediaUrl } from "../requests.ts";
@@ -14,6 +14,8 @@ import { placeOf, Playhead, WaveBars, type WaveformProps } from "./waveform.tsx"
 
 /** The share of the width that lies at least between two pauses' labels. */
 const LABEL_SPACING = 0.045;
+/** Pixels that a label needs. Beside a camera's picture the waveform is so narrow that this is more. */
+const LABEL_WIDTH = 28;
 
 interface TakePlayerCardProps extends WaveformProps {
   ref?: Ref<HTMLElement>;
@@ -36,6 +38,8 @@ export function TakePlayerCard({
 }: TakePlayerCardProps) {
   const { attach, toggle } = wave.player;
   const src = freshMediaUrl(take.video ?? take.audio, take.id);
+  const area = useRef<HTMLDivElement>(null);
+  const spacing = Math.max(LABEL_SPACING, LABEL_WIDTH / useWidth(area));
   return (
     <section
       ref={ref}
@@ -54,8 +58,12 @@ export function TakePlayerCard({
         <audio ref={attach} src={src} preload="auto" />
       )}
       <TakePlayButton {...wave} size="lg" />
-      <div onClick={seekOnClick(wave)} className="group/wave relative h-23 min-w-0 flex-1 cursor-pointer">
-        {pauseLabels(pauses, wave.duration).map(({ pause, place, labelled }) => (
+      <div
+        ref={area}
+        onClick={seekOnClick(wave)}
+        className="group/wave relative h-23 min-w-0 flex-1 cursor-pointer"
+      >
+        {pauseLabels(pauses, wave.duration, spacing).map(({ pause, place, labelled }) => (
           <div
             key={pause.afterIndex}
             className="absolute top-5.5 h-17.5 w-px bg-line-strong"
@@ -117,11 +125,11 @@ export const PinnedPlayerBar = ({ visible, pauses, onExpand, ...wave }: PinnedPl
 
 const middleOf = ({ start, end }: PauseMark, duration: number) => placeOf((start + end) / 2, duration);
 
-function pauseLabels(pauses: readonly PauseMark[], duration: number) {
+function pauseLabels(pauses: readonly PauseMark[], duration: number, spacing: number) {
   let lastLabel = -Infinity;
   return pauses.map((pause) => {
     const place = middleOf(pause, duration);
-    const labelled = place - lastLabel >= LABEL_SPACING;
+    const labelled = place - lastLabel >= spacing;
     if (labelled) lastLabel = place;
     return { pause, place, labelled };
   });

@@ -21,7 +21,8 @@ export function TrimHandle({ side, trim, duration, onChange }: TrimHandleProps) 
   const isStart = side === "start";
   const value = trim[side];
   const [low, high] = trim.limits[side];
-  const trimmed = (isStart ? value : duration - value).toFixed(2);
+  // The trim points are rounded, so the end may lie a hair behind the take's.
+  const trimmed = Math.max(0, isStart ? value : duration - value).toFixed(2);
   const gap = isStart ? `${trim.lead.toFixed(2)}s before` : `${trim.tail.toFixed(2)}s after`;
 
   const moveTo = (time: number) => onChange(clamp(Math.round(time * 100) / 100, low, high));
