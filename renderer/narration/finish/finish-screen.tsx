@@ -1,5 +1,5 @@
 import { Circle, CircleCheck, FileHeadphone } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { NarrationSnapshot } from "../../../src/shared/narration/session.ts";
 import { api } from "../../api.ts";
 import { Banner, Button, classes, Progress, Spinner, ToggleField } from "../../shell/kit/index.ts";
@@ -25,6 +25,12 @@ export function FinishScreen({ narration, snapshot }: { narration: Narration; sn
   const combine = Boolean(session.options.combine);
   const start = () => void finish.start(combine);
   const isLocked = running || started;
+
+  // The progress, a failure and the result appear above the buttons, and would push them out of view.
+  const buttons = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (started) buttons.current!.scrollIntoView({ block: "nearest" });
+  }, [started, running, finished, failure]);
 
   // One button throughout, so that it keeps the keyboard.
   const main = running
@@ -99,7 +105,7 @@ export function FinishScreen({ narration, snapshot }: { narration: Narration; sn
           </p>
         </Banner>
       )}
-      <div className="flex flex-wrap items-center justify-end gap-2">
+      <div ref={buttons} className="flex scroll-mb-6 flex-wrap items-center justify-end gap-2">
         {finished && combine && !session.combined && (
           <Button disabled={started} onClick={start}>
             Make voice-training file
