@@ -68,7 +68,7 @@ test("a finish masters what is due, gives the camera video the new sound, and jo
     masteredWith: { levelBy: "peak" },
     sections: { one: { status: "mastered" }, two: { status: "mastered" } },
     combined: "assets/audio/demo-narration.wav",
-    combinedQuality: { clippedSections: 1 },
+    combinedQuality: { clippedSections: 1, noiseFloorDb: expect.any(Number) },
   });
   expect(session.combinedQuality!.durationSeconds).toBeCloseTo(
     one.durationSeconds! + 0.5 + two.durationSeconds!,

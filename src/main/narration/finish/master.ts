@@ -36,13 +36,15 @@ export function sourceFor({ root }: Workspace, slug: string, section: ScriptSect
 export const analyse = (input: string, filters: readonly string[], signal: AbortSignal): Promise<string> =>
   runFfmpeg({ args: [...inputArgs(input), "-vn", "-af", filters.join(","), "-f", "null", "-"], signal });
 
+/** The filter whose report `parseLoudnorm` reads. */
+export const LOUDNESS_REPORT = "loudnorm=print_format=json";
+
 /** Measures a file's loudness behind some filters. */
 export const measure = async (
   input: string,
   filters: readonly string[],
   signal: AbortSignal,
-): Promise<LoudnessMeasurement> =>
-  parseLoudnorm(await analyse(input, [...filters, "loudnorm=print_format=json"], signal));
+): Promise<LoudnessMeasurement> => parseLoudnorm(await analyse(input, [...filters, LOUDNESS_REPORT], signal));
 
 export async function measureSection(
   input: string,

@@ -5,16 +5,17 @@ import {
   TRAINING_PEAK,
   TRAINING_SECTION_LOUDNESS,
 } from "../../../shared/narration/cleanup.ts";
-import { loudnessOf, truePeakOf } from "../../../shared/narration/loudness.ts";
+import { loudnessOf, parseLoudnorm, truePeakOf } from "../../../shared/narration/loudness.ts";
 import type { TrainingQuality } from "../../../shared/narration/session.ts";
 import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
 import { concatChain, runGraph, type GraphRun } from "../encoding.ts";
-import { analyse, measure } from "./master.ts";
+import { analyse, LOUDNESS_REPORT, measure } from "./master.ts";
 
 /** Seconds of silence between two sections. */
 const COMBINED_GAP = 0.5;
 /** dBTP from which a recording counts as clipped. */
 const CLIP_PEAK = -0.3;
+const NOISE_REPORT = "astats=measure_perchannel=none";
 
 /** LUFS and dBTP behind the training filters; null for silence. */
 interface Level {
@@ -29,15 +30,21 @@ export async function makeTrainingFile(
   signal: AbortSignal,
 ): Promise<TrainingQuality> {
   const levels: Level[] = [];
+  // Of each section: the silence between them would be the floor of the whole file.
+  const floors: (number | null)[] = [];
   let clippedSections = 0;
   for (const input of inputs) {
     const rawPeak = truePeakOf(await measure(input, [], signal));
     if (rawPeak !== null && rawPeak >= CLIP_PEAK) clippedSections += 1;
-    const filtered = await measure(input, TRAINING_FILTERS, signal);
+    const report = await analyse(input, [...TRAINING_FILTERS, NOISE_REPORT, LOUDNESS_REPORT], signal);
+    const filtered = parseLoudnorm(report);
+    floors.push(parseNoiseFloor(report));
     levels.push({ loudness: loudnessOf(filtered), peak: truePeakOf(filtered) });
   }
-  await runGraph(combineGraph(inputs, trainingGains(levels), output), signal);
-  const noiseFloorDb = parseNoiseFloor(await analyse(output, ["astats=measure_perchannel=none"], signal));
+  const gains = trainingGains(levels);
+  await runGraph(combineGraph(inputs, gains, output), signal);
+  const heard = floors.flatMap((floor, index) => (floor === null ? [] : [floor + gains[index]!]));
+  const noiseFloorDb = heard.length === 0 ? null : Math.min(...heard);
   return { durationSeconds: (await probeDurationSeconds(output)) ?? 0, noiseFloorDb, clippedSections };
 }
 
