@@ -193,6 +193,19 @@ describe.each([
     for (const closed of [window, hanging, crashing]) expect(desktop.windows.all()).not.toContain(closed);
   });
 
+  test("a page that hangs is ended without being asked for, so that its window can go on or close", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    using _clock = { [Symbol.dispose]: () => void vi.useRealTimers() };
+    const window = await openWindow(desktop);
+    const gone = new Promise<void>((resolve) => window.on("page-gone", resolve));
+    void session(window)
+      .send("Runtime.evaluate", { expression: "for (;;);" })
+      .catch(() => {});
+    vi.advanceTimersByTime(30_000);
+    await gone;
+    await window.close();
+  });
+
   test("a picked file has its path, pasted data has none", async () => {
     const file = join(desktop.folder, "Ünal's film.mp4");
     await writeFile(file, "film");

@@ -13,6 +13,9 @@ type WindowEvent = Parameters<AppWindow["on"]>[0];
 const PAGE_ANSWER_MS = 4000;
 /** How long it may then take to hand over its last edits. */
 const PAGE_CLOSE_MS = 6000;
+/** An open page is asked this often whether it is there, and hangs when it lets so many turns pass unanswered. */
+const HEARTBEAT_MS = 3000;
+const MOST_MISSED_HEARTBEATS = 5;
 /** How long the last requests of a page that has gone may still take. */
 const LAST_REQUESTS_MS = 3000;
 /** While the keyboard moves from one frame of a page to another, neither has it for a moment. */
@@ -176,6 +179,7 @@ export class ChromiumWindow implements AppWindow {
     const { session } = page;
     const { pageOrigin } = this.#host.transport;
     this.#listen(session);
+    this.#crashWhenHung(session);
     await Promise.all([
       session.send("Page.enable"),
       session.send("Inspector.enable"),
@@ -235,6 +239,21 @@ export class ChromiumWindow implements AppWindow {
     session.on("Runtime.bindingCalled", ({ name, payload }) => this.#host.onPageMessage(this, name, payload));
   }
 
+  /**
+   * The menu is in the page, and the close button waits for the page without telling us, so a page that hangs would
+   * leave no way out. Turns are counted, not seconds: a computer that slept has no hung page.
+   */
+  #crashWhenHung(session: Session): void {
+    let missed = 0;
+    const answered = () => void (missed = 0);
+    const heartbeat = setInterval(() => {
+      if (!this.#url) return answered();
+      if (missed === 0) session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
+      if (missed++ === MOST_MISSED_HEARTBEATS) crash(session);
+    }, HEARTBEAT_MS);
+    void this.#ended.promise.then(() => clearInterval(heartbeat));
+  }
+
   #isOwn(url: string): boolean {
     return url.startsWith(`${this.#host.transport.pageOrigin}/`);
   }
@@ -288,12 +307,11 @@ export class ChromiumWindow implements AppWindow {
     // together with the next window that the browser gives to its process.
     session.on("Inspector.targetCrashed", end);
     if (this.#crashed) return void end();
-    const crash = () => void session.send("Page.crash").catch(() => {});
-    let hung = setTimeout(crash, PAGE_ANSWER_MS);
+    let hung = setTimeout(crash, PAGE_ANSWER_MS, session);
     void this.#ended.promise.then(() => clearTimeout(hung));
     await session.send("Runtime.evaluate", { expression: "0" });
     clearTimeout(hung);
-    hung = setTimeout(crash, PAGE_CLOSE_MS);
+    hung = setTimeout(crash, PAGE_CLOSE_MS, session);
     // Refused while one document takes over from another.
     await session.send("Page.close").catch(end);
   }
@@ -333,6 +351,8 @@ export class ChromiumWindow implements AppWindow {
       });
   }
 }
+
+const crash = (session: Session) => void session.send("Page.crash").catch(() => {});
 
 function newLoad() {
   const load = Promise.withResolvers<void>();
