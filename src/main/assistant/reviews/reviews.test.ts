@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { pathToFileURL } from "node:url";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { assistantHooks } from "../hooks.ts";
 import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
 import { setDiffRunner, workerDiffRunner } from "./diff-jobs.ts";
 import { runDiffJob } from "./diff.ts";
@@ -170,6 +171,17 @@ describe("outside edits", () => {
     else fs.rmSync(workspace.file(path));
     expect(tracker.handle([path, path, "assets/a.png"])).toEqual(review ? [path] : []);
     expect(workspace.db.getReview(path)).toEqual(review);
+  });
+
+  test("a brief's new heading becomes the video's title, and a deleted brief stays deleted", () => {
+    const brief = "videos/demo/brief.md";
+    const handle = assistantHooks.trackEdits!(workspace);
+    workspace.put(brief, "# Renamed\n");
+    handle([brief]);
+    expect(workspace.summarise("demo").title).toBe("Renamed");
+    fs.rmSync(workspace.file(brief));
+    handle([brief]);
+    expect(fs.existsSync(workspace.file(brief))).toBe(false);
   });
 
   test("the app's own write, and a file beyond the walk's limit, only refresh the memory", async () => {
