@@ -168,6 +168,7 @@ test("check reports whatever the files hold as problems", async () => {
   }
   ws.put("videos/demo/video.json", "{");
   expect(await kinds()).toEqual(["json", "timeline", "manifest"]);
+  expect((await client.ask("export")).error!.message).toMatch(/^video.json is invalid: /);
 
   const clip = {
     id: "inner",
@@ -191,7 +192,7 @@ test("check reports whatever the files hold as problems", async () => {
   const section = { id: "s1", speakerId: "me", text: "Mine", recording: { path: "a.wav", start: 0, end: 1 } };
   const baseline = JSON.stringify({ sections: [section] });
   ws.db.ensureReviewBaseline({ path: script, baseline, conversationId: "outside" });
-  ws.put(script, JSON.stringify({ sections: [null, { ...section, text: "Better" }] }));
+  ws.put(script, JSON.stringify({ sections: [{ ...section, text: "Better" }] }));
   expect((await client.ask("check")).error).toMatchObject({
     code: "CHECK_FAILED",
     message: "1 problem to fix.",
@@ -205,6 +206,10 @@ test("check reports whatever the files hold as problems", async () => {
   });
   ws.put(script, "{");
   expect(await kinds()).toEqual(["json", "stage", "lint"]);
+  ws.put(script, '{ "sections": [null] }');
+  expect((await problems())[0]).toMatchObject({
+    message: "script.json has a section that is not an object.",
+  });
   ws.put(script, baseline);
   expect(await client.ask("check")).toMatchObject({
     progress: [{ message: "Checking demo", done: 0, total: 1 }],

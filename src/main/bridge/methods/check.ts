@@ -64,9 +64,13 @@ function jsonProblems(ws: Workspace, slug: string): Problem[] {
   return [manifest, script, storyboard].flatMap((file): Problem[] => {
     try {
       if (existsInside(ws.root, file)) JSON.parse(ws.readText(file));
+      // Valid JSON may still be nothing that the app can open. The timeline has a check of its own.
+      if (file === script) ws.getScript(slug);
+      if (file === storyboard) ws.getStoryboard(slug);
       return [];
     } catch (error) {
-      return [{ file, severity: "error", kind: "json", message: `Not valid JSON: ${errorText(error)}` }];
+      const message = `${error instanceof SyntaxError ? "Not valid JSON: " : ""}${errorText(error)}`;
+      return [{ file, severity: "error", kind: "json", message }];
     }
   });
 }

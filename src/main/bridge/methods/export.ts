@@ -6,7 +6,8 @@ import { flag, str, videoOf } from "./params.ts";
 
 export const exportStart: Method = async ({ host, ws, progress }, params) => {
   const video = videoOf(ws, params);
-  const { title, formats } = ws.summarise(video);
+  const { title, formats, error } = ws.summarise(video);
+  if (error) throw new AgentFailure("FAILED", `video.json is invalid: ${error}`);
   const ids = formats.map(({ id }) => id);
   const formatId = str(params, "format", { fallback: ids[0] });
   if (!ids.includes(formatId)) {
