@@ -141,7 +141,7 @@ const TerminalHelp = ({ terminal }: { terminal: AgentAccessStatus["terminal"] })
     {terminal.installed && terminal.pathHint && (
       <span className="mt-1 block">
         Add this to your shell profile, then open a new terminal:{" "}
-        <code className={`${monoClass} text-xs text-ink`}>{terminal.pathHint}</code>
+        <code className={`${monoClass} mt-1 block text-xs text-ink`}>{terminal.pathHint}</code>
       </span>
     )}
   </span>
