@@ -52,7 +52,7 @@ afterAll(() => site[Symbol.asyncDispose]());
 const photo = (background: string) =>
   sharp({ create: { ...SMALL, channels: 3, background } }).toFile(site.file("assets/photo.png"));
 
-/** The complete previews. `sent` takes all that are sent, the provisional ones too. */
+/** The complete previews, in the order of `clipIds`. `sent` takes all that are sent, the provisional ones too. */
 async function previews(
   slug: string,
   clipIds: string[],
@@ -69,7 +69,7 @@ async function previews(
       },
     }),
   );
-  return answers;
+  return new Map(clipIds.map((id) => [id, answers.get(id)!]));
 }
 
 test("shows what clips look and sound like", async () => {
