@@ -63,6 +63,23 @@ test.each([
   expect(outsideFiles()).toEqual(MARKED);
 });
 
+test.each([
+  ["videos/demo/brief.md", "new.sh"],
+  ["assets/images", "unplugged"],
+  ["assets", "unplugged"],
+  ["assets", ""],
+])("with a link at %s to outside/%s, the workspace opens and makes nothing there", (rel, target) => {
+  fs.symlinkSync(outside(target), vacated(rel));
+  expect(open().getBrief("demo").title).toBe("Demo");
+  expect(outsideFiles()).toEqual(MARKED);
+});
+
+test("a save creates no file through a link to nothing", () => {
+  fs.symlinkSync(outside("new.sh"), vacated("videos/demo/storyboard.json"));
+  expect(() => open().writeText("videos/demo/storyboard.json", "{}")).toThrow("a file that isn't there");
+  expect(outsideFiles()).toEqual(MARKED);
+});
+
 test("links that appear in an open workspace are not followed either, and those among the user's files are", () => {
   const workspace = open();
   for (const rel of [".ostrel/tmp", ".ostrel/cache", "videos/.ostrel"])

@@ -135,9 +135,10 @@ export class Workspace {
     this.watcher?.flush();
   }
 
+  /** Makes nothing behind a link, which may lead to a stranger's choice or to a disk that isn't plugged in. */
   ensureLayout(): void {
     for (const folder of [LAYOUT.videos, LAYOUT.components, ...Object.values(MEDIA_FOLDERS)]) {
-      fs.mkdirSync(path.join(this.root, folder), { recursive: true });
+      if (leadsInside(this.root, folder)) fs.mkdirSync(path.join(this.root, folder), { recursive: true });
     }
   }
 

@@ -14,12 +14,15 @@ import { META_DIR, realPath } from "./paths.ts";
  */
 export function writeFile(file: string, data: string | Uint8Array): void {
   const real = realPath(file);
+  // It would create a file wherever the link's author chose.
+  if (isLink(real))
+    throw new Error(`${file} is a link to a file that isn't there. Restore that file, or delete the link.`);
   note(file);
   note(real);
   // A link to a device would have the device replaced.
   const mode = fs.existsSync(real) ? assertRegularFile(real).mode : undefined;
   if (mode !== undefined) refuseReadOnly(real, mode);
-  if (isLink(real) || !replace(real, data, mode)) fs.writeFileSync(real, data);
+  if (!replace(real, data, mode)) fs.writeFileSync(real, data);
 }
 
 /** Writes a workspace's JSON file as all of them are kept: indented by two blanks, no line break at the end. */
@@ -82,7 +85,7 @@ function refuseReadOnly(file: string, mode: number): void {
   throw Object.assign(new Error(message), { code: "EACCES", syscall: "open", path: file });
 }
 
-/** Of a real path, only a link to something missing is one; writing through it creates what it names. */
+/** Of a real path, only a link to something missing is one. */
 const isLink = (file: string): boolean =>
   fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 

@@ -3,6 +3,7 @@ import path from "node:path";
 import { DEFAULT_DETAILS } from "../../../shared/workspace/brief.ts";
 import type { Brief } from "../../../shared/workspace/brief.ts";
 import { readRegularText } from "../../../shared/workspace/regular-file.ts";
+import { leadsInside, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeFile } from "../write-file.ts";
 import { parseBrief, serializeBrief, starterBriefBody } from "./text.ts";
@@ -19,7 +20,8 @@ export function getBrief(workspace: Workspace, slug: string): Brief {
   }
   const { title, description } = storedVideo(workspace, slug);
   const brief = { title, details: { ...DEFAULT_DETAILS }, body: starterBriefBody(description) };
-  writeBriefFile(workspace, slug, brief);
+  // Merely opening a video writes nothing through a link, and nothing into a folder that lies elsewhere.
+  if (leadsInside(workspace.root, toRel(workspace.root, file))) writeBriefFile(workspace, slug, brief);
   return brief;
 }
 
