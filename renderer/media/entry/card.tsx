@@ -1,4 +1,4 @@
-import { memo, useRef, type KeyboardEvent } from "react";
+import { memo, useRef, type KeyboardEvent, type RefObject } from "react";
 import { referenceDragProps } from "../../assistant/index.ts";
 import { classes } from "../../shell/kit/index.ts";
 import { entryName, joinFacts, KIND_LABELS } from "../model/entry.ts";
@@ -11,10 +11,9 @@ import { MediaThumb } from "./thumb.tsx";
 export const CARD_GRID =
   "grid grid-cols-[repeat(auto-fill,minmax(max(168px,calc((100%-48px)/5)),1fr))] gap-3";
 
-export const MediaGridCard = memo(function MediaGridCard(props: EntryProps) {
-  const { entry, scenes, disabled, selected, selecting, onToggleSelect, onMove, onPreview } = props;
+export const MediaGridCard = memo(function MediaGridCard({ selecting, ...props }: EntryProps) {
+  const { entry, selected, onToggleSelect, onPreview } = props;
   const card = useRef<HTMLDivElement>(null);
-  const facts = useEntryFacts(entry, card);
   const name = entryName(entry);
 
   const activate = ({ shiftKey }: { shiftKey: boolean }) =>
@@ -42,6 +41,20 @@ export const MediaGridCard = memo(function MediaGridCard(props: EntryProps) {
         selected ? "border-accent ring-2 ring-accent-ring" : "border-line hover:border-line-strong",
       )}
     >
+      <CardContent {...props} card={card} />
+    </div>
+  );
+});
+
+/** Apart from its card, so that it isn't drawn again for every entry when selecting starts or ends. */
+const CardContent = memo(function CardContent(
+  props: Omit<EntryProps, "selecting"> & { card: RefObject<Element | null> },
+) {
+  const { card, entry, scenes, disabled, selected, onToggleSelect, onMove, onPreview } = props;
+  const facts = useEntryFacts(entry, card);
+  const name = entryName(entry);
+  return (
+    <>
       <div className="relative">
         <MediaThumb entry={entry} facts={facts} size="card" />
         {entry.status !== "ready" && !entry.busy && (
@@ -54,10 +67,7 @@ export const MediaGridCard = memo(function MediaGridCard(props: EntryProps) {
           label={`Select ${name}`}
           checked={selected}
           onToggle={(isRange) => onToggleSelect(entry, isRange)}
-          className={classes(
-            "absolute top-2 left-2",
-            !selecting && "opacity-0 group-hover/card:opacity-100 focus-visible:opacity-100",
-          )}
+          className="absolute top-2 left-2 opacity-0 group-hover/card:opacity-100 group-[[aria-pressed]]/card:opacity-100 focus-visible:opacity-100"
         />
         {entry.background && (
           <BackgroundBadge
@@ -83,6 +93,6 @@ export const MediaGridCard = memo(function MediaGridCard(props: EntryProps) {
           <SceneControl entry={entry} scenes={scenes} disabled={disabled} onMove={onMove} variant="chip" />
         </div>
       </div>
-    </div>
+    </>
   );
 });

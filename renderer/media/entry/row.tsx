@@ -1,4 +1,4 @@
-import { memo, useRef, type ReactNode } from "react";
+import { memo, useRef, type MouseEvent, type ReactNode, type RefObject } from "react";
 import { referenceDragProps } from "../../assistant/index.ts";
 import { classes } from "../../shell/kit/index.ts";
 import { entryName, joinFacts, KIND_ICONS, KIND_LABELS, type MediaEntry } from "../model/entry.ts";
@@ -40,22 +40,38 @@ export const MediaListHeader = ({ selectAll }: { selectAll: ReactNode }) => (
   </div>
 );
 
-export const MediaListRow = memo(function MediaListRow(props: EntryProps) {
-  const { entry, scenes, disabled, selected, selecting, onToggleSelect, onMove, onPreview } = props;
+export const MediaListRow = memo(function MediaListRow({ selecting, ...props }: EntryProps) {
+  const { entry, selected, onToggleSelect, onPreview } = props;
   const row = useRef<HTMLDivElement>(null);
-  const facts = useEntryFacts(entry, row);
+  const onClick = ({ target, shiftKey }: MouseEvent) => {
+    if (selecting) onToggleSelect(entry, shiftKey);
+    else if ((target as Element).closest("[data-preview]")) onPreview(entry);
+  };
   return (
     <div
       ref={row}
       role="row"
       {...referenceDragProps(entry.reference)}
-      onClick={({ shiftKey }) => selecting && onToggleSelect(entry, shiftKey)}
+      onClick={onClick}
       className={classes(
         LIST_COLUMNS,
         "border-t border-line py-2 [contain-intrinsic-height:auto_63px] [content-visibility:auto]",
         selected ? "bg-accent-soft" : "hover:bg-hover",
       )}
     >
+      <RowCells {...props} row={row} />
+    </div>
+  );
+});
+
+/** Apart from their row, so that they aren't drawn again for every entry when selecting starts or ends. */
+const RowCells = memo(function RowCells(
+  props: Omit<EntryProps, "selecting"> & { row: RefObject<Element | null> },
+) {
+  const { row, entry, scenes, disabled, selected, onToggleSelect, onMove, onPreview } = props;
+  const facts = useEntryFacts(entry, row);
+  return (
+    <>
       <div role="cell">
         <SelectCheck
           label={`Select ${entry.title}`}
@@ -64,11 +80,11 @@ export const MediaListRow = memo(function MediaListRow(props: EntryProps) {
         />
       </div>
       <div role="cell">
-        {/* While selecting, its click is the row's. */}
+        {/* The row handles its click, which selects while selecting. */}
         <button
           type="button"
           aria-label={`Preview ${entry.title}`}
-          onClick={() => selecting || onPreview(entry)}
+          data-preview
           className="block w-full rounded-sm"
         >
           <MediaThumb entry={entry} facts={facts} size="row" />
@@ -85,7 +101,7 @@ export const MediaListRow = memo(function MediaListRow(props: EntryProps) {
         <PrimaryAction entry={entry} disabled={disabled} />
         <EntryMenu entry={entry} disabled={disabled} onPreview={onPreview} />
       </div>
-    </div>
+    </>
   );
 });
 
