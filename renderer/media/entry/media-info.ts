@@ -1,3 +1,4 @@
+import { SerialQueue } from "../../../src/shared/base/serial-queue.ts";
 import type { MediaKind } from "../../../src/shared/workspace/files.ts";
 import { loadFilePeaks } from "../../shell/kit/index.ts";
 import { Store } from "../../store.ts";
@@ -6,6 +7,8 @@ import { Store } from "../../store.ts";
 const POSTER_TIME = 0.5;
 /** Pixels; enough for the widest card on a dense screen. */
 const POSTER_WIDTH = 512;
+/** More would take all six connections to the media host, and show no frame until nearly all are decoded. */
+const CLIPS_AT_ONCE = 4;
 
 /** What was read from a file. Empty for one that is missing, silent or can't be decoded. */
 export interface MediaInfo {
@@ -50,7 +53,7 @@ const known = new Map<string, FileFacts>();
 /** The same object for the life of the page, until the file has another size or address. */
 export function fileFacts(kind: MediaKind, size: number | undefined, source: string): FileFacts {
   const key = [kind, size, source].join(":");
-  const read = { image: readImage, video: readVideo, audio: readAudio }[kind];
+  const read = { image: readImage, video: readVideoInTurn, audio: readAudio }[kind];
   if (!known.has(key)) known.set(key, new FileFacts((signal) => read(source, signal)));
   return known.get(key)!;
 }
@@ -66,7 +69,14 @@ async function readAudio(source: string): Promise<MediaInfo> {
   return (await loadFilePeaks(source)) ?? {};
 }
 
+const clipQueues = Array.from({ length: CLIPS_AT_ONCE }, () => new SerialQueue());
+let clipCount = 0;
+
+const readVideoInTurn = (source: string, signal: AbortSignal) =>
+  clipQueues[clipCount++ % CLIPS_AT_ONCE]!.run(() => readVideo(source, signal));
+
 async function readVideo(source: string, signal: AbortSignal): Promise<MediaInfo> {
+  signal.throwIfAborted();
   const video = document.createElement("video");
   Object.assign(video, { muted: true, preload: "metadata", crossOrigin: "anonymous", src: source });
   try {
