@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from "react";
 import { atVersion, loadable } from "../../src/shared/addresses.ts";
 import { backgroundUrl } from "../../src/shared/background.ts";
 import { stableJson } from "../../src/shared/base/hash.ts";
+import type { BackgroundStatus } from "../../src/shared/media/background-jobs.ts";
 import type { Script } from "../../src/shared/workspace/script.ts";
 import {
   componentFileFor,
@@ -147,9 +148,6 @@ function Media(props: MediaProps) {
     if (kind) setPreview({ title, path, kind });
   }, []);
 
-  const backgrounds = stableJson(board.backgrounds ?? {});
-  useEffect(() => work.startBackgrounds(), [work, backgrounds]);
-
   // A sound whose entry has gone has no button left to pause it.
   const player = useAudioPlayer();
   useEffect(() => {
@@ -219,7 +217,7 @@ function useEntries({ video: { slug }, board, script, work }: MediaProps, operat
   const { sizes, components } = useStore(work.files)!;
   const { busy } = useStore(work);
   const narrating = useStore(work.script);
-  const backgroundStatuses = useBackgroundStatuses();
+  const backgroundStatuses = useBackgrounds(work, board);
   const componentPaths = useMemo(() => components.map(({ path }) => path), [components]);
   const used = new Set(mediaItems(board).map((place) => componentFileFor({ ...place, componentPaths })));
   const thumbnails = useComponentThumbnails(components.filter(({ path }) => used.has(path)));
@@ -238,4 +236,23 @@ function useEntries({ video: { slug }, board, script, work }: MediaProps, operat
     narrating,
     operations,
   ]);
+}
+
+/** Starts the board's backgrounds and returns their statuses. No job reports one that was finished earlier. */
+function useBackgrounds(work: MediaWork, board: Storyboard): ReadonlyMap<string, BackgroundStatus> {
+  const reported = useBackgroundStatuses();
+  const [finished, setFinished] = useState<BackgroundStatus[]>([]);
+  const backgrounds = stableJson(board.backgrounds ?? {});
+  useEffect(() => {
+    let isCurrent = true;
+    work.startBackgrounds((status) => isCurrent && setFinished((now) => [...now, status]));
+    return () => {
+      isCurrent = false;
+      setFinished([]);
+    };
+  }, [work, backgrounds]);
+  return useMemo(
+    () => new Map([...reported, ...finished.map((status) => [status.src, status] as const)]),
+    [reported, finished],
+  );
 }

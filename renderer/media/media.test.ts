@@ -294,18 +294,23 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
     [done]: { mode: "blur" },
     other: { mode: "enhance" },
   } as const;
+  const media = [item("film", "video", { path: src }), item("earlier", "video", { path: done })];
+  const film = clip();
   const { page, documents, button, see, act } = await openMedia(
-    { storyboard: { scenes: [], media: [item("film", "video", { path: src })], backgrounds } },
-    { [src]: clip() },
+    { storyboard: { scenes: [], media, backgrounds } },
+    { [src]: film, [done]: film },
     { "background:status": (path) => (path === done ? { ...status, src: done, state: "ready" } : null) },
   );
   await page.bridge.received("background:process");
   await page.bridge.push("background:status", status);
   await see("46%");
   await page.bridge.push("background:status", { ...status, state: "ready" });
-  await see("Background blurred");
+  const badge = button("film").getByText("Background blurred");
+  await badge.waitFor();
   expect(page.bridge.requests("background:process")).toEqual([[src, { mode: "blur" }]]);
 
+  await act("earlier", "Preview with background");
+  await button("Close").click();
   await act("film", "Preview with background");
   const preview = page.getByRole("dialog", { name: "film · Background blurred" });
   expect(await preview.locator("video").getAttribute("src")).toContain(".qx-background/");
@@ -318,6 +323,6 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
   await act("film", "Edit background…");
   await page.getByRole("radiogroup", { name: "Background", exact: true }).getByText("Original").click();
   await button("Use original").click();
-  await page.getByText("Background blurred").waitFor({ state: "detached" });
+  await badge.waitFor({ state: "detached" });
   expect(page.bridge.requests("background:setForFile")).toEqual([["trip", src, null]]);
 });

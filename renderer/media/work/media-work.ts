@@ -1,5 +1,6 @@
 import { resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
 import { plural } from "../../../src/shared/base/plural.ts";
+import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
 import { nameOf, type AssetEntry } from "../../../src/shared/workspace/files.ts";
 import {
@@ -200,13 +201,16 @@ export class MediaWork extends Store<Running> {
 
   // ── Backgrounds ───────────────────────────────────────────────────────────────────────────────────────
 
-  /** Starts processing for the effects that have neither a result nor a job. Their badges tell how it goes. */
-  startBackgrounds(): void {
+  /** Starts processing for the effects that have neither a result nor a job, and reports those with a result. */
+  startBackgrounds(onFinished: (status: BackgroundStatus) => void): void {
     for (const [path, effect] of Object.entries(this.#board.state.value?.backgrounds ?? {})) {
       if (!resolveBackground(effect)) continue;
       api.background
         .status(path, effect)
-        .then((status) => (status || this.#board.isAbandoned ? null : api.background.process(path, effect)))
+        .then(async (status) => {
+          if (status?.state === "ready") onFinished(status);
+          if (!status && !this.#board.isAbandoned) await api.background.process(path, effect);
+        })
         .catch(() => {});
     }
   }
