@@ -13,7 +13,7 @@ import { MediaThumb } from "./thumb.tsx";
  */
 const LIST_COLUMNS = classes(
   "grid items-center gap-x-3 px-3",
-  "grid-cols-[16px_minmax(48px,96px)_minmax(80px,1fr)_96px_120px]",
+  "grid-cols-[16px_minmax(48px,96px)_minmax(72px,1fr)_minmax(84px,96px)_120px]",
   "@xl:grid-cols-[16px_minmax(48px,112px)_minmax(100px,1fr)_minmax(64px,164px)_96px_120px]",
   "@3xl:grid-cols-[16px_minmax(56px,112px)_minmax(128px,1fr)_104px_minmax(96px,164px)_96px_120px]",
   "@5xl:grid-cols-[16px_minmax(96px,128px)_minmax(160px,1fr)_104px_minmax(118px,150px)_minmax(132px,164px)_96px_120px]",

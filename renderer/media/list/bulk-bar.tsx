@@ -5,6 +5,9 @@ import { SCENE_MENU_WIDTH, SceneMenuContent } from "../entry/controls.tsx";
 import type { MediaEntry } from "../model/entry.ts";
 import { Divider } from "./filter-bar.tsx";
 
+/** Without icons and dividers, the bar fits one line of the smallest window. */
+const ACTION = "px-2! @max-xl:[&_svg]:hidden";
+
 interface BulkBarProps {
   selected: readonly MediaEntry[];
   scenes: readonly Scene[];
@@ -32,15 +35,15 @@ export function MediaBulkBar({
   const action = (label: string, { length }: MediaEntry[]) => ({
     variant: "ghost" as const,
     disabled: disabled || length === 0,
-    className: "px-2!",
+    className: ACTION,
     children: length > 0 && length < selected.length ? `${label} (${length})` : label,
   });
   return (
-    <div className="pointer-events-none absolute inset-x-2 bottom-4 flex justify-center">
+    <div className="@container pointer-events-none absolute inset-x-2 bottom-4 flex justify-center">
       <div
         role="toolbar"
         aria-label="Selected media"
-        className="pointer-events-auto flex flex-wrap items-center justify-center gap-0.5 rounded-lg bg-raised p-1.5 shadow-menu"
+        className="pointer-events-auto flex flex-wrap items-center justify-center gap-0.5 rounded-lg bg-raised p-1.5 shadow-menu @max-xl:*:aria-hidden:hidden"
       >
         <span className="px-2 text-sm font-medium whitespace-nowrap tabular-nums">
           {selected.length} selected
@@ -67,7 +70,7 @@ export function MediaBulkBar({
           {...action("Remove", movable)}
           icon={<Trash2 />}
           onClick={() => onRemove(movable)}
-          className="px-2! text-danger-ink!"
+          className={`${ACTION} text-danger-ink!`}
         />
         <Divider />
         <IconButton label="Clear selection" tooltip="Clear selection (Esc)" icon={<X />} onClick={onClear} />

@@ -67,7 +67,7 @@ export function MediaFilterBar({ types, filters, onFilters, model, ...arrangemen
           {model}
         </div>
         <span className="min-w-2 flex-1" />
-        <div className="relative w-32 min-w-28 shrink-100 @xl:w-44 @4xl:w-56">
+        <div className="relative w-32 min-w-20 shrink-100 @xl:w-44 @4xl:w-56">
           <Search size={14} className="pointer-events-none absolute top-1.75 left-2 text-faint" />
           <Input
             role="searchbox"
