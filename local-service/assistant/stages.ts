@@ -4,7 +4,7 @@ import { countWords, estimateSpeechSeconds, secondsToFrames } from "../../src/sh
 import type { Clip, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { briefSections } from "../../src/shared/workspace/brief.ts";
 import type { Script, ScriptSection } from "../../src/shared/workspace/script.ts";
-import type { Scene, Storyboard } from "../../src/shared/workspace/storyboard.ts";
+import { mediaItems, type Scene, type Storyboard } from "../../src/shared/workspace/storyboard.ts";
 import { videoPaths } from "../../src/shared/workspace/videos.ts";
 import { toolCall, type ToolCall } from "./replies.ts";
 
@@ -31,6 +31,7 @@ export const STAGE_ROUTINES: Record<string, (task: Task) => Routine<string>> = {
 
 const SCENE_COMPONENT = "components/SpokenScene.tsx";
 const SOUND_COMPONENT = "components/SoundClip.tsx";
+const FOOTAGE_COMPONENT = "components/FootageClip.tsx";
 
 function* writeBrief({ video, words }: Task): Routine<string> {
   const { title, description, details } = yield toolCall("read_brief", { video });
@@ -155,15 +156,17 @@ function* buildVideo(task: Task): Routine<string> {
   yield* makeMedia(task);
   yield finish(1);
 
-  for (const path of [SCENE_COMPONENT, SOUND_COMPONENT].filter((path) => !state.includes(`\n- ${path}: `))) {
+  const board: Storyboard = JSON.parse(yield* read(paths.storyboard));
+  const footage = yield* footageOf(board);
+  const components = [SCENE_COMPONENT, SOUND_COMPONENT, ...(footage.length > 0 ? [FOOTAGE_COMPONENT] : [])];
+  for (const path of components.filter((path) => !state.includes(`\n- ${path}: `))) {
     yield toolCall("write_file", { path, content: readFileSync(new URL(path, import.meta.url), "utf8") });
   }
   yield finish(2);
 
   const script: Script = JSON.parse(yield* read(paths.script));
-  const board: Storyboard = JSON.parse(yield* read(paths.storyboard));
   const manifest: VideoManifest = JSON.parse(yield* read(paths.manifest));
-  yield writeJson(paths.manifest, { ...manifest, tracks: tracksOf(script, board, manifest.fps) });
+  yield writeJson(paths.manifest, { ...manifest, tracks: tracksOf(script, board, footage, manifest.fps) });
   yield finish(3);
 
   yield toolCall("validate_video", { video });
@@ -173,12 +176,31 @@ function* buildVideo(task: Task): Routine<string> {
   return `The timeline has ${board.scenes.length} scenes, with narration, captions and music. It validates, and its components compile.`;
 }
 
+interface Footage {
+  id: string;
+  title: string;
+  src: string;
+  seconds: number;
+}
+
+/** The footage among the video's media, which plays after the scenes. */
+function* footageOf(board: Storyboard): Routine<Footage[]> {
+  const footage: Footage[] = [];
+  for (const { asset } of mediaItems(board)) {
+    if (asset.kind !== "video" || !asset.path) continue;
+    const { duration } = yield toolCall("probe_media", { path: asset.path });
+    footage.push({ id: asset.id, title: asset.title, src: asset.path, seconds: duration });
+  }
+  return footage;
+}
+
 /** A breath after each section. */
 const PAUSE_SECONDS = 0.4;
 
 function tracksOf(
   { sections }: Script,
   { scenes, media = [] }: Storyboard,
+  footage: Footage[],
   fps: number,
 ): VideoManifest["tracks"] {
   const framesOf = ({ durationSeconds, text }: ScriptSection) =>
@@ -227,10 +249,14 @@ function tracksOf(
   const bed = src
     ? [clip("music-bed", "Music bed", SOUND_COMPONENT, frame, { src, volume: 0.15, loop: true })]
     : [];
+  const closing = footage.map(({ id, title, src, seconds }) =>
+    clip(id, title, FOOTAGE_COMPONENT, secondsToFrames({ seconds, fps }), { src }),
+  );
+  // The timeline shows the last track at its top.
   return [
-    { id: "main", title: "Scenes", clips: pictures },
-    { id: "narration", title: "Narration", clips: voice },
     { id: "music", title: "Music", clips: bed },
+    { id: "narration", title: "Narration", clips: voice },
+    { id: "main", title: "Scenes", clips: [...pictures, ...closing] },
   ];
 }
 
