@@ -39,7 +39,7 @@ function Frame({ host }: { host: StageHost }) {
       allow="autoplay"
       tabIndex={-1}
       onLoad={(event) => host.connect(event.currentTarget.contentWindow!)}
-      className="pointer-events-none absolute inset-0 size-full border-0 bg-transparent"
+      className="pointer-events-none absolute inset-0 size-full border-0 bg-transparent scheme-light"
     />
   );
 }
