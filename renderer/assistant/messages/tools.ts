@@ -33,6 +33,10 @@ const TOOL_META: Readonly<Record<string, { running: string; done: string }>> = {
   generate_narration: { running: "Generating narration for", done: "Generated narration for" },
   generate_media: { running: "Generating media for", done: "Generated media for" },
   generate_storyboard_frames: { running: "Generating frames for", done: "Generated frames for" },
+  probe_media: { running: "Inspecting", done: "Inspected" },
+  analyze_media: { running: "Analysing", done: "Analysed" },
+  edit_media: { running: "Editing media", done: "Edited media" },
+  run_ffmpeg: { running: "Running FFmpeg", done: "Ran FFmpeg" },
   update_plan: { running: "Updating the plan", done: "Updated the plan" },
 };
 

@@ -122,7 +122,7 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
         <ScriptEmptyState onGenerate={generate} onAdd={() => actions.add()} />
       )}
       <AudioPlayerProvider>
-        <Transport key={presses} section={played} />
+        <Transport key={presses} section={played} hasSound={sections.some(soundPath)} />
       </AudioPlayerProvider>
       <RecordingDialog
         open={isChoosingRecording}

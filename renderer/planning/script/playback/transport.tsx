@@ -19,16 +19,23 @@ import { hasWords, soundPath, takeUrl } from "./sources.ts";
 const SPEEDS = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 1.75, 2];
 const speedLabel = (speed: number) => (speed === 1 ? "Normal" : `${speed}x`);
 
+interface TransportProps {
+  section: ScriptSection | undefined;
+  /** Whether any section can be played. */
+  hasSound: boolean;
+}
+
 /** The bar at the tab's bottom. It starts to play its section whenever it is mounted. */
-export const Transport = memo(function Transport({ section }: { section: ScriptSection | undefined }) {
+export const Transport = memo(function Transport({ section, hasSound }: TransportProps) {
   const player = useAudioPlayer();
   const usesPlayer = !!section && !hasWords(section);
   useEffect(() => {
     if (!usesPlayer) player.stop();
   }, [player, usesPlayer]);
+  const hint = hasSound ? "Play a section to hear it" : "Generate narration to preview audio";
   return (
     <section aria-label="Playback" className="shrink-0 border-t border-line bg-panel px-4 py-2.5">
-      {section ? <SectionSound section={section} /> : <Controls />}
+      {section ? <SectionSound section={section} /> : <Controls hint={hint} />}
     </section>
   );
 });
@@ -51,7 +58,7 @@ function PlainSound({ item }: { item: AudioItem }) {
   return <Controls item={item} />;
 }
 
-function Controls({ item }: { item?: AudioItem }) {
+function Controls({ item, hint }: { item?: AudioItem; hint?: string }) {
   const player = useAudioPlayer();
   const speed = useAudioState((state) => state.speed);
   return (
@@ -59,7 +66,7 @@ function Controls({ item }: { item?: AudioItem }) {
       <AudioPlayButton item={item} />
       <Clock />
       <ProgressBar step={0.25} />
-      {!item && <span className="truncate text-xs text-muted">Generate narration to preview audio</span>}
+      {hint && <span className="truncate text-xs text-muted">{hint}</span>}
       <Menu
         align="end"
         side="top"

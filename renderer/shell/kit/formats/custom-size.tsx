@@ -36,7 +36,7 @@ export function CustomSize({ onAdd, submitLabel = "Add" }: CustomSizeProps) {
       {side("Width", width, setWidth)}
       <span className="text-muted">×</span>
       {side("Height", height, setHeight)}
-      <Button disabled={!valid} onClick={add}>
+      <Button disabled={!valid} tooltip={valid ? undefined : "Use 240–7680 pixels."} onClick={add}>
         {submitLabel}
       </Button>
     </div>
