@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Locator } from "playwright-core";
+import sharp from "sharp";
 import { describe, expect, test } from "vitest";
 import { runFfmpeg } from "../../src/main/render/ffmpeg/index.ts";
 import {
@@ -34,12 +35,13 @@ async function footage(rate = "30"): Promise<Uint8Array> {
 }
 
 const report = (fps = 30) => ({ width: 96, height: 54, fps, duration: 2, hdr: false, warnings: [] });
-const picture = (name: string) =>
-  `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="96" height="54" id="${name}"/>`;
-const still = (name = "result") => ({
-  ...{ image: picture(name), original: picture("original"), matte: picture("matte") },
-  ...{ width: 96, height: 54, exact: false },
-});
+/** A still of one colour, which is told from others by how red it is. */
+async function still(red = 0) {
+  const size = { width: 96, height: 54 };
+  const picture = sharp({ create: { ...size, channels: 3, background: { r: red, g: 0, b: 0 } } });
+  const image = `data:image/png;base64,${(await picture.png().toBuffer()).toBase64()}`;
+  return { ...size, image, original: image, matte: image, exact: false };
+}
 const status = (
   state: BackgroundStatus["state"],
   more: Partial<BackgroundStatus> = {},
@@ -96,7 +98,11 @@ test("a draft is tried on stills, undone and applied", async () => {
   const { page, bridge, button, slider, choose, shows, dragBy } = await openEditor(null, {}, { clock: true });
   const nextStill = bridge.hold("background:still");
   const disabled = (...names: string[]) => Promise.all(names.map((name) => button(name).isDisabled()));
-  const shownStill = () => page.getByAltText("with the new background").getAttribute("src");
+  const shownStill = () =>
+    page
+      .getByRole("img", { name: "with the new background" })
+      .evaluate((canvas: HTMLCanvasElement) => canvas.getContext("2d")!.getImageData(0, 0, 1, 1).data[0]);
+  const [FIRST, OUTDATED, LAST] = [10, 20, 30];
   await shows("Shows the footage as filmed.");
   expect(await disabled("Apply", "Undo", "Preview 8 s of motion")).toEqual([true, true, true]);
   await choose("Background", "Enhance");
@@ -107,7 +113,7 @@ test("a draft is tried on stills, undone and applied", async () => {
   await page.clock.runFor(220);
   const first = await nextStill();
   expect(first.args).toEqual([SRC, { mode: "blur", enabled: true }, 0.5]);
-  first.answer(still("first"));
+  first.answer(await still(FIRST));
   await shows("Quick preview of this frame");
 
   // A drag asks once, when it rests; the last still stays meanwhile, and an outdated one never shows.
@@ -117,13 +123,13 @@ test("a draft is tried on stills, undone and applied", async () => {
   const outdated = await nextStill();
   expect(outdated.args[1].blur).toBe(dragged);
   await page.keyboard.press("End");
-  outdated.answer(still("outdated"));
+  outdated.answer(await still(OUTDATED));
   await bridge.settled();
   await shows("Updating");
   await page.clock.runFor(220);
   (await nextStill()).fail("The model couldn't be downloaded.");
   await shows("The model couldn't be downloaded.");
-  expect(await shownStill()).toBe(picture("first"));
+  await expect.poll(shownStill).toBe(FIRST);
 
   for (const [keys, blur] of [
     ["Control+z", dragged],
@@ -134,8 +140,8 @@ test("a draft is tried on stills, undone and applied", async () => {
     expect(await valueOf(slider("Blur amount"))).toBe(blur);
   }
   await page.clock.runFor(220);
-  (await nextStill()).answer(still("last"));
-  await expect.poll(shownStill).toBe(picture("last"));
+  (await nextStill()).answer(await still(LAST));
+  await expect.poll(shownStill).toBe(LAST);
   expect(await page.getByRole("alert").count()).toBe(0);
 
   // Also with the focus nowhere, keys don't reach the screen behind.
@@ -486,7 +492,7 @@ test("footage that the browser can't decode is judged on stills", async () => {
   await slider("Scrub").press("Shift+ArrowRight");
   await expect.poll(() => bridge.requests("background:still").at(-1)?.[2]).toBe(1.5);
   await choose("Compare", "Original");
-  await page.getByAltText("This frame as filmed").waitFor();
+  await page.getByRole("img", { name: "This frame as filmed" }).waitFor();
 
   await button("Cancel").click();
   bridge.answer("background:info", () => Promise.reject(new Error("The footage file is missing.")));

@@ -24,7 +24,7 @@ test("a clip gets a generated background, which is judged in motion and then pla
   await editor.getByRole("radio", { name: "Enhance" }).click();
   await button("Generate").click();
   await button("Accept").waitFor();
-  await editor.getByAltText("This frame with the new background").waitFor();
+  await editor.getByLabel("This frame with the new background").waitFor();
   await button("Preview 8 s of motion").click();
   await editor.getByText("Processed exactly as export · 00:00.50–00:02.00").waitFor({ timeout: 200_000 });
 

@@ -1,11 +1,12 @@
 import { VideoOff } from "lucide-react";
 import { memo, useEffect, useRef, useState } from "react";
-import type { BackgroundStill, FootageReport } from "../../../src/shared/media/background-jobs.ts";
+import type { FootageReport } from "../../../src/shared/media/background-jobs.ts";
 import { useFileSource } from "../../file-source.ts";
 import { Banner, formatClock, PreviewPlayer, Spinner } from "../../shell/kit/index.ts";
 import type { StillState } from "../status/bindings.ts";
-import { CornerBadge, layerClass, Split, type CompareView } from "./compare-views.tsx";
+import { CornerBadge, layerClass, type CompareView } from "./compare-views.tsx";
 import { play, showFrame, snapToFrame, useMediaTime, usePlayerToggles } from "./media-time.ts";
+import { StillView } from "./still-view.tsx";
 
 interface FrameViewportProps extends StillState {
   src: string;
@@ -43,6 +44,7 @@ export const FrameViewport = memo(function FrameViewport({
   const source = composite && view !== "original" ? composite : asFilmed;
   const [undecodable, setUndecodable] = useState<string | null>(null);
   const hasPicture = undecodable !== source;
+  const [aspect, setAspect] = useState<number>();
 
   const frameStart = snapToFrame(time, info);
   useEffect(() => {
@@ -52,6 +54,7 @@ export const FrameViewport = memo(function FrameViewport({
   // Every source starts paused at 0; this one takes over where the last one was.
   const takeOver = (element: HTMLVideoElement) => {
     if (element.videoWidth === 0) setUndecodable(source);
+    else setAspect(element.videoWidth / element.videoHeight);
     showFrame(element, playing && element.paused ? state.time : frameStart);
     if (playing) play(element);
   };
@@ -102,7 +105,7 @@ export const FrameViewport = memo(function FrameViewport({
             className={hasPicture ? layerClass : "hidden"}
           />
           {still && !playing && (view !== "original" || !hasPicture) ? (
-            <StillView still={still} view={view} />
+            <StillView still={still} view={view} aspect={aspect} />
           ) : (
             !hasPicture && <NoPicture />
           )}
@@ -129,16 +132,6 @@ export const FrameViewport = memo(function FrameViewport({
     />
   );
 });
-
-function StillView({ still, view }: { still: BackgroundStill; view: CompareView }) {
-  const picture = (src: string, alt: string) => (
-    <img src={src} alt={alt} draggable={false} className={layerClass} />
-  );
-  const original = picture(still.original, "This frame as filmed");
-  const result = picture(still.image, "This frame with the new background");
-  const matte = picture(still.matte, "The matte of this frame");
-  return { result, original, matte, split: <Split left={original} right={result} /> }[view];
-}
 
 const NoPicture = () => (
   <div className="flex h-full flex-col items-center justify-center gap-2 text-xs text-muted">

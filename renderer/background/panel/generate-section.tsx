@@ -140,7 +140,6 @@ export function GenerateSection({
         </div>
         {/* The four names need more room than a row gives its controls. */}
         <div className="*:grid-cols-[auto_minmax(0,1fr)]! *:gap-6">
-          {" "}
           <InspectorRow
             label="Quality"
             hint="Higher quality follows the room more precisely and takes longer."
