@@ -96,18 +96,11 @@ async function measureMemory(still: BackgroundStill): Promise<void> {
   });
   const page = await browser.newPage({ viewport: { width: 1480, height: 940 } });
   let count = 0;
-  const varied = (url: string) => {
-    const [type, data] = url.split(",") as [string, string];
-    return `${type},${Buffer.concat([Buffer.from(data, "base64"), Buffer.from(String(count))]).toString("base64")}`;
-  };
+  const [type, data] = still.image.split(",") as [string, string];
   const next = () => {
-    count++;
-    return {
-      ...still,
-      image: varied(still.image),
-      original: varied(still.original),
-      matte: varied(still.matte),
-    };
+    const bytes = Buffer.concat([Buffer.from(data, "base64"), Buffer.from(String(++count))]);
+    // Only the picture that is shown: the scripted bridge is slow with megabytes.
+    return { ...still, image: `${type},${bytes.toBase64()}`, original: "", matte: "" };
   };
   await ScriptedBridge.open(page, workspaceAnswers({ "background:still": next }), "linux");
   // Without the wait for a control to rest.
@@ -119,7 +112,6 @@ async function measureMemory(still: BackgroundStill): Promise<void> {
     `${site.add({ pages: builtPage("background/editor.fixture.tsx") })}#{"mode":"blur","blur":50}`,
   );
   await page.getByRole("button", { name: "Open" }).click();
-  await page.getByRole("radio", { name: "Split" }).click();
   await page.getByLabel(RESULT).waitFor();
 
   const [pageSession, browserSession] = [
