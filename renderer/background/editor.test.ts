@@ -154,8 +154,7 @@ test("a draft is tried on stills, undone and applied", async () => {
   (await save()).fail("The disk is full.");
   await page.clock.resume();
   await shows("The disk is full.");
-  // A notice lies over the dialog's buttons.
-  await button("Apply").press("Enter");
+  await button("Apply").click();
   (await save()).answer({ scenes: [] });
   await shows("Background applied. Processing carries on in the background; export waits for it.");
   expect(bridge.requests("background:setForFile")[1]).toEqual([
