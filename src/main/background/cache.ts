@@ -24,7 +24,8 @@ const CACHE = "cache/background";
 // ── Keys ────────────────────────────────────────────────────────────────────────────────────────────────
 
 function fileStamp(root: string, rel: string) {
-  const stats = fs.statSync(resolveInside(root, rel));
+  const stats = fs.statSync(resolveInside(root, rel), { throwIfNoEntry: false });
+  if (!stats) throw new Error(`The file ${rel} is missing.`);
   if (!stats.isFile()) throw new Error(`Not a file: ${rel}`);
   return { path: rel, size: stats.size, mtime: Math.round(stats.mtimeMs) };
 }

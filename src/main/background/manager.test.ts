@@ -235,6 +235,9 @@ test("bad input ends in a sentence and leaves nothing, and a killed page costs o
     key: "",
     error: "The footage or background picture is missing.",
   });
+  await expect(async () =>
+    site.backgrounds.still(site.root, "me.mp4", effectOf({ ...GREEN, image: "gone.png" }), 0),
+  ).rejects.toThrow("The file gone.png is missing.");
 
   await site.backgrounds.still(site.root, "whole.mp4", effectOf(BY_PLATE), 0);
   // The page dies when it gets its next frame.
