@@ -2,7 +2,7 @@ import { VideoOff } from "lucide-react";
 import { memo, useEffect, useRef, useState } from "react";
 import type { FootageReport } from "../../../src/shared/media/background-jobs.ts";
 import { useFileSource } from "../../file-source.ts";
-import { Banner, formatClock, PreviewPlayer, Spinner } from "../../shell/kit/index.ts";
+import { Banner, classes, formatClock, PreviewPlayer, Spinner } from "../../shell/kit/index.ts";
 import type { StillState } from "../status/bindings.ts";
 import { CornerBadge, layerClass, type CompareView } from "./compare-views.tsx";
 import { play, showFrame, snapToFrame, useMediaTime, usePlayerToggles } from "./media-time.ts";
@@ -44,6 +44,7 @@ export const FrameViewport = memo(function FrameViewport({
   const source = composite && view !== "original" ? composite : asFilmed;
   const [undecodable, setUndecodable] = useState<string | null>(null);
   const hasPicture = undecodable !== source;
+  const showsStill = still && !playing && (view !== "original" || !hasPicture);
   const [aspect, setAspect] = useState<number>();
 
   const frameStart = snapToFrame(time, info);
@@ -102,9 +103,10 @@ export const FrameViewport = memo(function FrameViewport({
               handlers.onError();
               setUndecodable(source);
             }}
-            className={hasPicture ? layerClass : "hidden"}
+            // A video and a canvas round their edges differently, so a row of the footage could show beside the still.
+            className={hasPicture ? classes(layerClass, showsStill && "scale-99") : "hidden"}
           />
-          {still && !playing && (view !== "original" || !hasPicture) ? (
+          {showsStill ? (
             <StillView still={still} view={view} aspect={aspect} />
           ) : (
             !hasPicture && <NoPicture />
