@@ -156,7 +156,7 @@ function EditorBody({
   );
 }
 
-const reportFailure = (error: unknown) => toast.error(ipcErrorMessage(error), { position: "top-center" });
+const reportFailure = (error: unknown) => toast.error(ipcErrorMessage(error));
 
 /** Progress redraws this alone. */
 const JobLine = ({

@@ -8,8 +8,6 @@ export interface NoticeOptions {
   description?: ReactNode;
   /** In milliseconds; infinite for what waits until somebody answers. */
   duration?: number;
-  /** For a notice that would cover the buttons of a dialog that fills the window. */
-  position?: "top-center";
   action?: NoticeButton;
   cancel?: NoticeButton;
 }
