@@ -123,9 +123,10 @@ test("reads paragraphs aloud, asks again after a failure, and releases its clips
     answers: { "narration:readAloudAvailable": () => true, "narration:mediaAccess": () => "denied" },
   });
   await page.shows("Ostrel can't use your microphone.");
+  page.bridge.answer("narration:readAloud", () => Promise.reject(new Error("The voice is busy.")));
   const read = () => page.button("Read this paragraph to me").first().press("Enter");
   await read();
-  await page.shows(/^Couldn't read that aloud\. This part/);
+  await page.shows("Couldn't read that aloud. The voice is busy.");
 
   const clips = page.bridge.hold("narration:readAloud");
   await page.getByRole("switch", { name: "Keep reading" }).press("Space");
