@@ -1,7 +1,7 @@
 import { useState, type DragEvent } from "react";
 import { parseReference, type ChatReference } from "../../src/shared/assistant/attachments.ts";
 
-export const REFERENCE_MIME = "application/x-ostrel-reference";
+const REFERENCE_MIME = "application/x-ostrel-reference";
 
 /** Lets a drag carry a mention. Text that the source has set before stays: it may reorder a list by it. */
 export function startReferenceDrag({ dataTransfer }: DragEvent, reference: ChatReference): void {

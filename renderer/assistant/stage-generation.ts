@@ -4,7 +4,7 @@ import { toast } from "../shell/kit/index.ts";
 import { getActivity, requestAssistantMessage, subscribeActivity } from "./requests.ts";
 
 /** How long a request may wait before the stage gives up on it. */
-export const START_TIMEOUT_MS = 10_000;
+const START_TIMEOUT_MS = 10_000;
 
 /**
  * The stages that the assistant was asked to write and hasn't finished, by "<stage>:<slug>". Which request the
@@ -19,7 +19,7 @@ const listeners = new Listeners();
 
 export const isGenerating = (key: string) => generations.has(key);
 
-export function endStageGeneration(key: string): void {
+function endStageGeneration(key: string): void {
   const generation = generations.get(key);
   if (!generation) return;
   clearTimeout(generation.timer);

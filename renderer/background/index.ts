@@ -1,5 +1,5 @@
 /** Footage backgrounds in the page: the dialog that edits one, and how far their processing has come. */
-export { BackgroundEditor, type BackgroundEditorProps } from "./editor/editor.tsx";
+export { BackgroundEditor } from "./editor/editor.tsx";
 export { useBackgroundStatus, useBackgroundStatuses } from "./status/bindings.ts";
 export { processingText } from "./status/jobs.ts";
 export { BackgroundStatusLine } from "./status/status-line.tsx";

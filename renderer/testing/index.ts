@@ -7,6 +7,6 @@
  *     expect(page.bridge.requests("videos:create")).toEqual([[{ title: "Launch" }]]);
  */
 export { appAnswers, workspaceAnswers } from "./answers.ts";
-export type { Answers, HeldRequest, ScriptedBridge } from "./bridge.ts";
+export type { Answers } from "./bridge.ts";
 export { account, updates, video, workflow, workspace } from "./fixtures.ts";
 export { openPage, type OpenPageOptions, type TestPage } from "./page.ts";

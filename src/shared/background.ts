@@ -76,7 +76,7 @@ export interface BackgroundRequest {
 }
 
 export const DEFAULT_MATTING_MODEL = "modnet";
-export const BACKGROUND_PREFIX = ".qx-background/";
+const BACKGROUND_PREFIX = ".qx-background/";
 
 export const BACKGROUND_DEFAULTS = {
   blur: 40,
@@ -234,7 +234,7 @@ export function describeBackground(effect: BackgroundEffect | null): string | nu
 export const toBase64Url = (value: string) =>
   new TextEncoder().encode(value).toBase64({ alphabet: "base64url", omitPadding: true });
 
-export const fromBase64Url = (value: string) =>
+const fromBase64Url = (value: string) =>
   new TextDecoder().decode(Uint8Array.fromBase64(value, { alphabet: "base64url" }));
 
 /**

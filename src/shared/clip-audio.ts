@@ -133,9 +133,9 @@ export const CLIP_AUDIO_DEFAULT_DIALS: readonly ClipAudioKey[] = [
 ];
 
 /** dB below which the echo dial turns sound down */
-export const ECHO_THRESHOLD_DB = -40;
+const ECHO_THRESHOLD_DB = -40;
 /** LUFS that the evenness compressor is set against */
-export const COMPRESSOR_REFERENCE = -18;
+const COMPRESSOR_REFERENCE = -18;
 
 /**
  * From here on a dial does something. These are the thresholds of the filters below, so settings that aren't
@@ -210,7 +210,7 @@ export interface ProcessedAudioRequest {
   end?: number;
 }
 
-export const PROCESSED_PREFIX = ".qx-processed/";
+const PROCESSED_PREFIX = ".qx-processed/";
 
 /** The address of processed sound below the workspace's media address. */
 export function processedAudioUrl(assetBase: string, request: ProcessedAudioRequest): string {

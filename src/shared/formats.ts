@@ -60,7 +60,7 @@ export const toFormat = ({ id, aspectRatio, width, height }: FormatPreset): Vide
 export const formatLabel = ({ width, height }: VideoFormat) =>
   FORMAT_PRESETS.find((preset) => preset.width === width && preset.height === height)?.label ?? "Custom";
 
-export const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
+const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
 
 /** Whether a side has a length that can be drawn and encoded, in pixels. Fractions are rounded when stored. */
 export const isValidDimension = (pixels: number) =>

@@ -122,7 +122,7 @@ export class StageSite implements AsyncDisposable {
 type StageCalls = Omit<StageApi, "version">;
 
 /** Calls a stage's render API from outside. */
-export class RenderPage implements AsyncDisposable {
+class RenderPage implements AsyncDisposable {
   readonly page: HiddenPage;
 
   constructor(page: HiddenPage) {

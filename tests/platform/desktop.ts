@@ -8,7 +8,7 @@ import { createInterface } from "node:readline";
 import { loadable } from "../../src/shared/addresses.ts";
 import { startDesktop, type AppWindow, type Desktop, type DesktopOptions } from "../../src/platform/index.ts";
 
-export const PAGE = `<!doctype html><title>Page</title><body>
+const PAGE = `<!doctype html><title>Page</title><body>
   <a href="https://example.com/plain">plain</a>
   <a href="https://example.com/blank" target="_blank">blank</a>
   <form action="https://example.com/form" target="_blank"><button>send</button></form>

@@ -11,7 +11,7 @@ import { isSettingsSection, OPEN_SETTINGS_EVENT, type SettingsSection } from "./
 import { StartupScreen } from "./startup-screen.tsx";
 
 /** The editor is large, so the first screen doesn't wait for it. */
-export const loadWorkspaceShell = () => import("../workspace/frame/index.ts");
+const loadWorkspaceShell = () => import("../workspace/frame/index.ts");
 const WorkspaceShell = lazy(async () => ({ default: (await loadWorkspaceShell()).WorkspaceShell }));
 const OnboardingFlow = lazy(async () => ({
   default: (await import("./sign-in/onboarding-flow.tsx")).OnboardingFlow,

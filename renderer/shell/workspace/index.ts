@@ -6,8 +6,8 @@ export {
   useWorkspaceQuery,
   WorkspaceProvider,
 } from "./context.tsx";
-export { dropKind, fileDropKind, importDroppedMedia, type DropKind } from "./dropped-media.ts";
+export { fileDropKind, importDroppedMedia } from "./dropped-media.ts";
 export { briefFile, scriptFile, storyboardFile } from "./records/record-files.ts";
 export { StageBar } from "./stage-bar.tsx";
-export type { RecordFile, RecordState, SyncedRecord } from "./records/synced-record.ts";
+export type { SyncedRecord } from "./records/synced-record.ts";
 export { SUPPORT_TABS, tabLock, type EditorTab } from "./tabs.ts";

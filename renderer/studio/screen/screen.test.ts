@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseVideoManifest } from "../../../src/shared/schema/browser.ts";
 import type { Diagnostic, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
-import { clampDockHeight } from "./dock-height.ts";
+import { clampDockHeight } from "./dock/dock-height.ts";
 import { StudioFocus } from "./focus.ts";
 import { shownLevel } from "./level.ts";
 import { studioPresence } from "./presence.ts";

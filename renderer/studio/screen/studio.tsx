@@ -11,23 +11,23 @@ import { useNodePreviews, type StudioSession } from "../stage/session/index.ts";
 import { StageFrame, type StageHost } from "../stage/index.ts";
 import { focusClip } from "../timeline/index.ts";
 import { ClipInspector } from "./clip-inspector.tsx";
-import { Dock, DockTabs, type DockPanel } from "./dock.tsx";
-import { ErrorBar } from "./error-bar.tsx";
-import { FocusModeBar } from "./focus-mode-bar.tsx";
+import { Dock, DockTabs, type DockPanel } from "./dock/dock.tsx";
+import { ErrorBar } from "./bars/error-bar.tsx";
+import { FocusModeBar } from "./bars/focus-mode-bar.tsx";
 import {
   INSPECTOR_MAX_WIDTH,
   INSPECTOR_MIN_WIDTH,
   persistInspectorWidth,
   readInspectorWidth,
 } from "./inspector-width.ts";
-import { LevelTimeline } from "./level-timeline.tsx";
+import { LevelTimeline } from "./dock/level-timeline.tsx";
 import { shownLevel } from "./level.ts";
 import { useStudioPresence } from "./presence.ts";
 import { videoProblems } from "./problems.ts";
 import { useStudioShortcuts } from "./shortcuts.ts";
 import { StudioScreen } from "./studio-screen.ts";
-import { StudioToolbar } from "./studio-toolbar.tsx";
-import { Transport } from "./transport.tsx";
+import { StudioToolbar } from "./bars/studio-toolbar.tsx";
+import { Transport } from "./dock/transport.tsx";
 
 /** Narrowest picture, in pixels. */
 const STAGE_MIN_WIDTH = 320;

@@ -2,7 +2,7 @@ import type { VideoUIState } from "../../../src/shared/workspace/videos.ts";
 import { api } from "../../api.ts";
 import { recallText, rememberText } from "../../local-storage.ts";
 import { Store } from "../../store.ts";
-import { DOCK_DEFAULT_HEIGHT } from "./dock-height.ts";
+import { DOCK_DEFAULT_HEIGHT } from "./dock/dock-height.ts";
 
 const DOCK_HEIGHT_KEY = "storyboard-preview-dock-height";
 

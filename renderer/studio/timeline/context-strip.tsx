@@ -23,7 +23,7 @@ const HEADER_HEIGHT = 24;
 const END_ROOM = 24;
 
 /** Where the last clip of any track ends. */
-export const trackSpanFrames = (tracks: readonly Track[]) =>
+const trackSpanFrames = (tracks: readonly Track[]) =>
   Math.max(1, ...tracks.map((track) => trackDurationInFrames({ track })));
 
 export interface ContextStripProps extends Pick<

@@ -9,18 +9,11 @@ export { isReportFile, submitErrorReport } from "./error-reports.ts";
 export { assistantHooks } from "./hooks.ts";
 export { suggestNextSteps } from "./next-steps.ts";
 export { cancelPlanByUser } from "./plans.ts";
-export { PROCEDURES, type Procedure } from "./procedures/procedures.ts";
+export { PROCEDURES } from "./procedures/procedures.ts";
 export { PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
-export {
-  keepReview,
-  listReviews,
-  resolveHunk,
-  reviewDiff,
-  reviewOrigin,
-  undoReview,
-} from "./reviews/reviews.ts";
+export { keepReview, listReviews, resolveHunk, reviewDiff, undoReview } from "./reviews/reviews.ts";
 export type { Tools } from "./tools/index.ts";
-export type { Tool, ToolCall, ToolContext, ToolResult } from "./tools/tool.ts";
+export type { Tool } from "./tools/tool.ts";
 export { abortChat, deleteConversation, startChat } from "./turn/chats.ts";
 
 /** A new set of tools, with a write gate of its own. Parse a tool's input with its `inputSchema` before `execute`. */

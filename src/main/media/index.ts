@@ -1,19 +1,12 @@
 /** Generated pictures, clips and sounds, and the editing and analysis of media files. */
-export type { AnalysisRequest, MediaAnalysis } from "./edits/analyze.ts";
+export type { MediaAnalysis } from "./edits/analyze.ts";
 export { mediaHooks } from "./edits/jobs.ts";
 export { failure } from "./edits/operation-error.ts";
 export type { RawRequest } from "./edits/raw/run-raw.ts";
-export type { OperationRequest, OperationResult } from "./edits/run-operation.ts";
-export type { FrameBatch } from "./images/frames.ts";
+export type { OperationRequest } from "./edits/run-operation.ts";
 export { modelImage, type ModelImage } from "./images/model-image.ts";
-export {
-  BACKGROUND_TIER_MODELS,
-  renderImage,
-  type ImageRequest,
-  type RenderedImage,
-} from "./images/render-image.ts";
+export { BACKGROUND_TIER_MODELS, renderImage } from "./images/render-image.ts";
 export { removeReplacedFrames } from "./images/replaced-frames.ts";
-export type { MediaBatch } from "./items/generate.ts";
 export {
   addMediaFiles,
   addMediaItems,

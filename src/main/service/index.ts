@@ -10,7 +10,6 @@ export {
   notifyAccountChanged,
   onAccountChanged,
   onAccountIssue,
-  SIGN_IN_MESSAGE,
   whenAccountRead,
 } from "./account.ts";
 export {
@@ -22,13 +21,12 @@ export {
   serviceUrlLocked,
 } from "./address.ts";
 export type { ServiceDesktop } from "./desktop.ts";
-export { gatewayFailure, gatewayProvider, type GatewayFailure, type GatewayProvider } from "./gateway.ts";
-export { parseAccountIssue } from "./issues.ts";
-export { focusApp, registerDeepLinks } from "./links.ts";
+export { gatewayFailure, gatewayProvider, type GatewayProvider } from "./gateway.ts";
+export { registerDeepLinks } from "./links.ts";
 export { call, serviceFetch, UNEXPECTED_RESPONSE, unreachable } from "./requests.ts";
 export { sendCode, signOut, verifyCode } from "./sign-in.ts";
 export { acceptTerms, reportTerms } from "./terms.ts";
-export { putFile, requestUploadPlan, type UploadPlan } from "./uploads.ts";
+export { putFile, requestUploadPlan } from "./uploads.ts";
 export { openPublicPage, openWebPage } from "./web-pages.ts";
 
 /**

@@ -20,7 +20,7 @@ export function registerDeepLinks(onOpen: (path: string) => void): void {
   });
 }
 
-export function focusApp(): void {
+function focusApp(): void {
   const { windows } = desktop();
   (windows.focused() ?? windows.all()[0])?.focus();
 }

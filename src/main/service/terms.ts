@@ -43,7 +43,7 @@ async function sendTerms(): Promise<void> {
 }
 
 /** Takes over what the service says of the signed-in account's terms. */
-export async function storeTermsStatus(reply: Record<string, unknown>): Promise<void> {
+async function storeTermsStatus(reply: Record<string, unknown>): Promise<void> {
   const account = current();
   const { needsTerms } = reply;
   if (!account || typeof needsTerms !== "boolean") return;

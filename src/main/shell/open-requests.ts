@@ -4,7 +4,7 @@ import { appState } from "../workspace/index.ts";
 import type { Shell } from "./shell.ts";
 
 /** The folder that a start of the app names, as an absolute path. */
-export function workspaceArg({ args, cwd }: { args: readonly string[]; cwd: string }): string | null {
+function workspaceArg({ args, cwd }: { args: readonly string[]; cwd: string }): string | null {
   const position = args.indexOf("--open-workspace");
   const folder = position < 0 ? "" : args[position + 1];
   return folder ? path.resolve(cwd, folder) : null;

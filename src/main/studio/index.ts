@@ -1,12 +1,11 @@
 /** From a saved component to what the stage runs: the compiler, and the sessions that follow a video's files. */
-export { type BuildRecord, ComponentCompiler } from "./compiler.ts";
+export { ComponentCompiler } from "./compiler.ts";
 export { StudioSession } from "./studio-service.ts";
 export {
   closeStudioSession,
   diagnosticsFor,
   liveDiagnostics,
   openStudioSession,
-  registerStudioSession,
   reloadStudioSession,
   reportHang,
   studioSessionForWindow,

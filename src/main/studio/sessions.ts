@@ -20,7 +20,7 @@ export async function openStudioSession(
   return session.open();
 }
 
-export function registerStudioSession(window: number, session: StudioSession): void {
+function registerStudioSession(window: number, session: StudioSession): void {
   sessions.set(window, session);
 }
 

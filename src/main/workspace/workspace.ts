@@ -25,13 +25,13 @@ import type {
 import { readRegularText } from "../../shared/workspace/regular-file.ts";
 import { listComponents } from "./components.ts";
 import { assertFolderExists, explainOpenFailure } from "./damage.ts";
-import { DATABASE, WorkspaceDb } from "./database.ts";
+import { DATABASE, WorkspaceDb } from "./database/index.ts";
 import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
 import { LAYOUT, leadsInside, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
-import { watchFolder, type ReportingWatch } from "./watcher.ts";
+import { watchFolder, type ReportingWatch } from "./changes/watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
 const MANIFEST = "workspace.json";

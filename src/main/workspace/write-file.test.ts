@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { wroteRecently } from "./own-writes.ts";
+import { wroteRecently } from "./changes/own-writes.ts";
 import { writeFile } from "./write-file.ts";
 
 let root: string;

@@ -3,7 +3,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { assertRegularFile } from "../../shared/workspace/regular-file.ts";
 import { metaFolder, metaPath } from "./meta.ts";
-import { note } from "./own-writes.ts";
+import { note } from "./changes/own-writes.ts";
 import { META_DIR, realPath } from "./paths.ts";
 
 /**

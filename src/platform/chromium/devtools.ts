@@ -53,7 +53,7 @@ export class Session {
  * The DevTools protocol over the browser's own pipe: nobody else on the machine can join.
  * Messages are JSON texts that end with a zero byte, on file descriptors 3 (to the browser) and 4 (from it).
  */
-export class Connection {
+class Connection {
   readonly browser: Session;
   /** Settles when the browser has hung up. */
   readonly closed: Promise<void>;

@@ -32,7 +32,7 @@ export interface ReviewDiff {
 }
 
 /** The files whose changes are offered for review: what a video is made of, and the sources of components. */
-export const TRACKED: readonly RegExp[] = [
+const TRACKED: readonly RegExp[] = [
   /^videos\/[^/]+\/(video|script|storyboard)\.json$/,
   /^videos\/[^/]+\/brief\.md$/,
   /^components\/.+\.(tsx|ts|jsx|js)$/,

@@ -64,7 +64,7 @@ export function parseDurationInput({ text, fps }: { text: string; fps: number })
   return { ok: true, frames: secondsToFrames({ seconds, fps }) };
 }
 
-export function parseMinutesAndSeconds({ text, fps }: { text: string; fps: number }): ParsedDuration {
+function parseMinutesAndSeconds({ text, fps }: { text: string; fps: number }): ParsedDuration {
   const parts = text.split(":").map(Number);
   const [minutes = NaN, seconds = NaN] = parts;
   const readable = parts.length === 2 && parts.every((part) => Number.isFinite(part) && part >= 0);

@@ -2,7 +2,7 @@
  * Pages save a moment after the last edit. Before a window closes or changes its workspace, the process runs
  * SAVE_NOW in its page, and waits until everything that its listeners hand in has settled.
  */
-export const SAVE_NOW_EVENT = "ostrel:save-now";
+const SAVE_NOW_EVENT = "ostrel:save-now";
 
 export const SAVE_NOW = `(() => {
   const saves = [];

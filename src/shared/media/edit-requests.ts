@@ -191,7 +191,7 @@ export const editMediaInput = z.object({
     ),
 });
 
-export const ANALYSIS_CHECKS = ["silence", "scenes", "loudness", "waveform", "contact_sheet"] as const;
+const ANALYSIS_CHECKS = ["silence", "scenes", "loudness", "waveform", "contact_sheet"] as const;
 
 export const analyzeInput = z.object({
   path: path.describe("Workspace path of a video or audio file"),

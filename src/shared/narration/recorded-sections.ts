@@ -7,7 +7,7 @@ import { speakerMode, type Script, type ScriptSection } from "../workspace/scrip
  */
 
 /** What a recorded take decides about its section. */
-export const TAKE_FIELDS = [
+const TAKE_FIELDS = [
   "text",
   "audio",
   "alignment",

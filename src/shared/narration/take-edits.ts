@@ -199,7 +199,7 @@ export function trimBounds({
 const within = (value: number, [low, high]: [number, number]) => Math.min(high, Math.max(low, value));
 
 /** Cuts in order, with those that overlap or touch joined. */
-export function mergeCuts(cuts: readonly TimeRange[]): TimeRange[] {
+function mergeCuts(cuts: readonly TimeRange[]): TimeRange[] {
   const merged: TimeRange[] = [];
   for (const cut of cuts.toSorted((a, b) => a.start - b.start)) {
     const last = merged.at(-1);
@@ -266,7 +266,7 @@ export function editedText(words: readonly WordTiming[], edits: TakeEdits): stri
   return kept.join(" ");
 }
 
-export const capitalise = (word: string) =>
+const capitalise = (word: string) =>
   word.replace(/^(["'“‘(]*)([a-z])/, (_, opening: string, letter: string) => opening + letter.toUpperCase());
 
 /** Names a take with its edits. Equal names mean that what was committed is what the user sees. */

@@ -6,7 +6,7 @@ import type { VideoManifest } from "./manifest.ts";
 import { checkManifest, listRequiredAudioAssets } from "./validation.ts";
 import type { ManifestCheck } from "./validation.ts";
 
-export function resolveAssetPath({
+function resolveAssetPath({
   manifestPath,
   assetsRoot,
   relativePath,
@@ -19,7 +19,7 @@ export function resolveAssetPath({
 }
 
 /** One message for each audio file that clips play and that isn't there. */
-export function assertAssetsExist({
+function assertAssetsExist({
   manifest,
   manifestPath,
 }: {

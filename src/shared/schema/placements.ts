@@ -31,7 +31,7 @@ export const totalDurationInFrames = (manifest: VideoManifest) => longestTrack(m
  * Every clip at every depth, with `from` counted in the whole video. Track by track, each scene followed by
  * all that it holds; so the list isn't sorted by time. What a scene holds is not cut at the scene's end.
  */
-export function allClipPlacements({
+function allClipPlacements({
   tracks,
   parentFrom = 0,
   ancestors = [],

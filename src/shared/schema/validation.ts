@@ -14,14 +14,14 @@ import {
 
 const text = z.string().min(1);
 
-export const formatSchema: z.ZodType<VideoFormat> = z.object({
+const formatSchema: z.ZodType<VideoFormat> = z.object({
   id: text,
   aspectRatio: text,
   width: z.int().positive(),
   height: z.int().positive(),
 });
 
-export const trackSchema: z.ZodType<Track> = z.object({
+const trackSchema: z.ZodType<Track> = z.object({
   id: text,
   title: text.optional(),
   description: text.optional(),
@@ -39,10 +39,7 @@ const clipBase = {
 const componentClipSchema = z.object({ ...clipBase, type: z.literal("component"), component: text });
 const sceneClipSchema = z.object({ ...clipBase, type: z.literal("scene"), tracks: z.array(trackSchema) });
 
-export const clipSchema: z.ZodType<Clip> = z.discriminatedUnion("type", [
-  componentClipSchema,
-  sceneClipSchema,
-]);
+const clipSchema: z.ZodType<Clip> = z.discriminatedUnion("type", [componentClipSchema, sceneClipSchema]);
 
 export const videoManifestSchema: z.ZodType<VideoManifest> = z.object({
   schemaVersion: z.literal(4),
@@ -130,7 +127,7 @@ export function validateSceneDurations(manifest: VideoManifest): string[] {
 // ── Older layouts ───────────────────────────────────────────────────────────────────────────────────────────
 
 /** Whether an object with a key `scenes` is anywhere in the value. */
-export function clipHasScenesKey(value: unknown): boolean {
+function clipHasScenesKey(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(clipHasScenesKey);
   return (
     isPlainObject(value) && (Object.hasOwn(value, "scenes") || Object.values(value).some(clipHasScenesKey))
@@ -138,7 +135,7 @@ export function clipHasScenesKey(value: unknown): boolean {
 }
 
 /** What an older file has to change, read from its raw JSON. Props are searched like clips. */
-export function legacyManifestErrors(raw: unknown): string[] {
+function legacyManifestErrors(raw: unknown): string[] {
   if (!isPlainObject(raw)) return [];
   const errors: string[] = [];
   if (raw.schemaVersion === 2) {
@@ -191,10 +188,10 @@ export function collectComponentPaths(manifest: VideoManifest): string[] {
   return [...paths];
 }
 
-export const AUDIO_EXT = /\.(mp3|wav|m4a|aac)$/i;
+const AUDIO_EXT = /\.(mp3|wav|m4a|aac)$/i;
 
 /** Appends every audio path in the value, whatever its key and depth. */
-export function collectAudioPropPaths({ value, out }: { value: unknown; out: string[] }): void {
+function collectAudioPropPaths({ value, out }: { value: unknown; out: string[] }): void {
   if (typeof value === "string") {
     if (AUDIO_EXT.test(value)) out.push(value);
   } else if (typeof value === "object" && value !== null) {

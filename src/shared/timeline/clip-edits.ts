@@ -153,7 +153,7 @@ export function duplicateScene({
 }
 
 /** Copies a clip with all that it holds. New ids join `usedIds`; `idMap` leads from old to new ones. */
-export function cloneClipWithNewIds({ clip, usedIds }: { clip: Clip; usedIds: Set<string> }): {
+function cloneClipWithNewIds({ clip, usedIds }: { clip: Clip; usedIds: Set<string> }): {
   clip: Clip;
   idMap: Map<string, string>;
 } {

@@ -5,7 +5,7 @@ import { propsText } from "./prop-overrides.ts";
 const sameItems = <T>(left: readonly T[], right: readonly T[], same: (a: T, b: T) => boolean) =>
   left.length === right.length && left.every((item, index) => same(item, right[index]!));
 
-export const clipPropsEqual = ({ left, right }: { left: Clip; right: Clip }): boolean =>
+const clipPropsEqual = ({ left, right }: { left: Clip; right: Clip }): boolean =>
   left === right ||
   (propsText(left) === propsText(right) &&
     (!isSceneClip(left) ||

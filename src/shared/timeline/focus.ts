@@ -50,9 +50,9 @@ export const focusGoesDeeper = ({ before, after }: { before: TimelineFocus; afte
   (after.isolatedClipId !== null && after.isolatedClipId !== before.isolatedClipId) ||
   after.focusStack.length > before.focusStack.length;
 
-export const ROOT_FOCUS_PATH_KEY = "root";
+const ROOT_FOCUS_PATH_KEY = "root";
 
-export const focusPathKey = ({ focusStack }: { focusStack: readonly string[] }) =>
+const focusPathKey = ({ focusStack }: { focusStack: readonly string[] }) =>
   focusStack.map(encodeURIComponent).join("/") || ROOT_FOCUS_PATH_KEY;
 
 /** Under this key a level's zoom is remembered. */
@@ -87,7 +87,7 @@ export function tracksAtFocus({
   }, manifest.tracks);
 }
 
-export const replaceTracksAtFocus = ({
+const replaceTracksAtFocus = ({
   manifest,
   focusStack = [],
   tracks,

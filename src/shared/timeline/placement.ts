@@ -16,7 +16,7 @@ export interface PlacementTarget {
 }
 
 /** Frames from which a dragged clip jumps to a target. */
-export const DEFAULT_SNAP_THRESHOLD = 6;
+const DEFAULT_SNAP_THRESHOLD = 6;
 
 export const trackPlacements = ({ track }: { track: Track }): TrackPlacement[] =>
   trackClipPlacements({ tracks: [track] }).map(({ clip, from, durationInFrames }) => ({
@@ -27,7 +27,7 @@ export const trackPlacements = ({ track }: { track: Track }): TrackPlacement[] =
   }));
 
 /** Where a dragged clip may snap, the most wanted first: the start, the playhead, then the other clips' edges. */
-export function snapTargetsFromClips({
+function snapTargetsFromClips({
   clips,
   excludeSceneId,
   playheadFrame,
@@ -44,7 +44,7 @@ export function snapTargetsFromClips({
 }
 
 /** The nearest target within the threshold, else the frame itself. Of equally near ones the first wins. */
-export function snapFrame({
+function snapFrame({
   frame,
   targets,
   threshold = DEFAULT_SNAP_THRESHOLD,
@@ -87,10 +87,10 @@ export function snapStartFrame({
 }
 
 /** Ends are the first frame after: a clip may start on the frame where another ends. */
-export const intervalsOverlap = (frames: { aStart: number; aEnd: number; bStart: number; bEnd: number }) =>
+const intervalsOverlap = (frames: { aStart: number; aEnd: number; bStart: number; bEnd: number }) =>
   frames.aStart < frames.bEnd && frames.aEnd > frames.bStart;
 
-export function canPlaceClip({
+function canPlaceClip({
   clips,
   sceneId,
   from,
@@ -132,7 +132,7 @@ export function nearestValidStart({
 }
 
 /** The clips in the order of their starts, each with the gap that puts it there. */
-export function scenesFromStartFrames({
+function scenesFromStartFrames({
   placements,
 }: {
   placements: readonly { scene: Clip; from: number }[];
@@ -153,13 +153,7 @@ export function scenesFromStartFrames({
 }
 
 /** The track with exactly the targeted clips, each at its target. */
-export function rebuildTrack({
-  track,
-  targets,
-}: {
-  track: Track;
-  targets: readonly PlacementTarget[];
-}): Track {
+function rebuildTrack({ track, targets }: { track: Track; targets: readonly PlacementTarget[] }): Track {
   const clips = new Map(track.clips.map((clip) => [clip.id, clip]));
   const placements = targets.map(({ sceneId, from }) => {
     const scene = clips.get(sceneId);

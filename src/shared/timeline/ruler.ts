@@ -20,7 +20,7 @@ export interface RulerScale {
 }
 
 /** Every step that ticks may have, in frames, ascending: even parts of a second, then whole seconds. */
-export function rulerSteps({ fps }: { fps: number }): number[] {
+function rulerSteps({ fps }: { fps: number }): number[] {
   const second = Math.max(1, Math.round(fps));
   const parts = Array.from({ length: second - 1 }, (_, index) => index + 1);
   return [
@@ -76,12 +76,12 @@ export function rulerDecimalPlaces({ stepFrames, fps }: { stepFrames: number; fp
 const labelUnits = (stepSeconds: number, decimals: number, count: number) =>
   Array.from({ length: count }, (_, index) => Math.round(index * stepSeconds * 10 ** decimals));
 
-export function labelsCollide({ stepSeconds, decimals }: { stepSeconds: number; decimals: number }): boolean {
+function labelsCollide({ stepSeconds, decimals }: { stepSeconds: number; decimals: number }): boolean {
   const count = clamp(Math.ceil(4 / stepSeconds) + 2, 4, 128);
   return new Set(labelUnits(stepSeconds, decimals, count)).size < count;
 }
 
-export function labelledStepsTooUneven({
+function labelledStepsTooUneven({
   stepSeconds,
   decimals,
 }: {
@@ -117,7 +117,7 @@ export function formatFlooredTimecode({
 }
 
 /** Rounded down: 1:05, 1:02:05. */
-export function formatWholeSeconds({ frame, fps }: { frame: number; fps: number }): string {
+function formatWholeSeconds({ frame, fps }: { frame: number; fps: number }): string {
   const total = Math.max(0, Math.floor(frame / fps));
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
   return hours > 0
@@ -126,7 +126,7 @@ export function formatWholeSeconds({ frame, fps }: { frame: number; fps: number 
 }
 
 /** Rounded to the last decimal: 0.033, 1:05.5. */
-export function formatFractionalSeconds({
+function formatFractionalSeconds({
   frame,
   fps,
   decimals,
@@ -143,5 +143,5 @@ export function formatFractionalSeconds({
   return `${whole}.${fraction}`;
 }
 
-export const clampDecimals = (count: number) =>
+const clampDecimals = (count: number) =>
   Number.isFinite(count) ? clamp(Math.round(count), 0, MAX_RULER_DECIMALS) : 0;

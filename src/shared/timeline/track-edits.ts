@@ -23,13 +23,8 @@ export function addTrack({
   return { ...manifest, tracks: [...manifest.tracks, track] };
 }
 
-export const createUniqueTrackId = ({
-  manifest,
-  base = "track",
-}: {
-  manifest: VideoManifest;
-  base?: string;
-}) => createUniqueClipId({ usedIds: new Set(manifest.tracks.map(({ id }) => id)), base });
+const createUniqueTrackId = ({ manifest, base = "track" }: { manifest: VideoManifest; base?: string }) =>
+  createUniqueClipId({ usedIds: new Set(manifest.tracks.map(({ id }) => id)), base });
 
 export const cleanTrackTitle = (text: string) => text.replace(/\s+/g, " ").trim();
 
@@ -61,7 +56,7 @@ export function editTrack({
 }
 
 /** Why a track can't be deleted, or null. */
-export function trackDeleteBlocker({
+function trackDeleteBlocker({
   manifest,
   trackId,
 }: {

@@ -146,7 +146,7 @@ export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaIt
 }
 
 /** Small letters and digits only, so that names compare whatever their case, blanks and signs. */
-export const squash = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
+const squash = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
 
 /** The component file that an item stands for, told by its path or else by its title. */
 export function componentFileFor({

@@ -104,7 +104,7 @@ export function AboutView() {
 
 const DOTS = { muted: "bg-faint", accent: "bg-accent", success: "bg-success" };
 
-export function updateCaption({ state }: UpdateStatus): { label: string; dot: keyof typeof DOTS } | null {
+function updateCaption({ state }: UpdateStatus): { label: string; dot: keyof typeof DOTS } | null {
   switch (state) {
     case "checking":
       return { label: "Checking", dot: "muted" };

@@ -2,8 +2,8 @@ import { Pause, Play } from "lucide-react";
 import { createContext, use, useEffect, useState, useSyncExternalStore, type ReactNode } from "react";
 import { useStore } from "../../../store.ts";
 import { IconButton, type IconButtonProps } from "../controls/button.tsx";
-import { classes } from "../controls/classes.ts";
-import { toast } from "../controls/toast.tsx";
+import { classes } from "../dom/classes.ts";
+import { toast } from "../overlays/toast.tsx";
 import { AudioPlayer, type AudioItem, type AudioState } from "./audio-player.ts";
 
 const Current = createContext<AudioPlayer | null>(null);

@@ -1,7 +1,7 @@
 import { Menu } from "lucide-react";
 import { MENU_BUTTON } from "../../../../src/shared/app/menu-button.ts";
 import { IconButton } from "./button.tsx";
-import { classes } from "./classes.ts";
+import { classes } from "../dom/classes.ts";
 
 /** Every window has one, first in its header, or in the `corner` of a screen without one. The desktop answers it. */
 export const AppMenuButton = ({ corner = false }: { corner?: boolean }) => (

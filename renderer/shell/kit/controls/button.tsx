@@ -1,7 +1,7 @@
 import type { ComponentPropsWithRef, MouseEvent, ReactNode } from "react";
-import { classes } from "./classes.ts";
+import { classes } from "../dom/classes.ts";
 import { Spinner } from "./spinner.tsx";
-import { Tooltip, type TooltipProps } from "./tooltip.tsx";
+import { Tooltip, type TooltipProps } from "../overlays/tooltip.tsx";
 
 export interface ButtonProps extends Omit<ComponentPropsWithRef<"button">, "title"> {
   /** "solid" is the next step: at most one in sight. "danger" is for what can't be taken back. */

@@ -1,8 +1,8 @@
 import { Check, Minus } from "lucide-react";
 import { Checkbox as CheckControl, RadioGroup as Group } from "radix-ui";
 import { createContext, use, type ReactNode } from "react";
-import { classes } from "./classes.ts";
-import { INPUT_LIKE } from "./events.ts";
+import { classes } from "../dom/classes.ts";
+import { INPUT_LIKE } from "../dom/events.ts";
 
 /** Hears of every click on an option; the library's group is silent about the chosen one. */
 const Again = createContext<(value: string) => void>(() => {});

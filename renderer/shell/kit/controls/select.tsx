@@ -1,8 +1,8 @@
 import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { Select as Control } from "radix-ui";
 import type { ReactNode } from "react";
-import { classes } from "./classes.ts";
-import { ABOVE_SCREEN, INPUT_LIKE, OWN_EVENTS } from "./events.ts";
+import { classes } from "../dom/classes.ts";
+import { ABOVE_SCREEN, INPUT_LIKE, OWN_EVENTS } from "../dom/events.ts";
 
 export interface SelectOption<Value extends string> {
   value: Value;

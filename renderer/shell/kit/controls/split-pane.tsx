@@ -1,5 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { classes } from "./classes.ts";
+import { classes } from "../dom/classes.ts";
 
 /** How far an arrow key moves the divider, in pixels. */
 const KEY_STEP = 16;

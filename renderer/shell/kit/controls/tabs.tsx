@@ -1,6 +1,6 @@
 import { Tabs as Control } from "radix-ui";
 import type { ReactNode } from "react";
-import { classes } from "./classes.ts";
+import { classes } from "../dom/classes.ts";
 
 export interface TabsProps<Id extends string> {
   /** The accessible name of the list. */

@@ -1,7 +1,7 @@
 import { createContext, use, useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from "react";
 import type { AppSettings } from "../../../../src/shared/app/settings.ts";
 import { api } from "../../../api.ts";
-import { useMediaQuery } from "./media-query.ts";
+import { useMediaQuery } from "../dom/media-query.ts";
 
 export type ThemePreference = AppSettings["theme"];
 

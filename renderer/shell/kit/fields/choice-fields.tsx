@@ -1,8 +1,8 @@
 import { RadioGroup, Switch as Control } from "radix-ui";
 import { useId, type ReactNode } from "react";
-import { classes } from "../controls/classes.ts";
-import { INPUT_LIKE } from "../controls/events.ts";
-import { Tooltip } from "../controls/tooltip.tsx";
+import { classes } from "../dom/classes.ts";
+import { INPUT_LIKE } from "../dom/events.ts";
+import { Tooltip } from "../overlays/tooltip.tsx";
 
 export interface ToggleFieldProps {
   checked: boolean;

@@ -1,4 +1,4 @@
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { NumberField } from "./number-field.tsx";
 import { TextField } from "./text-field.tsx";
 

@@ -1,5 +1,5 @@
 import { createContext, use, useId, type ComponentPropsWithRef, type ReactNode } from "react";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { monoClass } from "./look.ts";
 
 /** Ties an input to the label and the notes around it. */

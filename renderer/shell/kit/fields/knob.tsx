@@ -1,9 +1,9 @@
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { clamp } from "../../../../src/shared/base/numbers.ts";
-import { classes } from "../controls/classes.ts";
-import { useWheel } from "../controls/events.ts";
-import { Tooltip } from "../controls/tooltip.tsx";
+import { classes } from "../dom/classes.ts";
+import { useWheel } from "../dom/events.ts";
+import { Tooltip } from "../overlays/tooltip.tsx";
 import { monoClass } from "./look.ts";
 import { usePointerScrub } from "./pointer-scrub.ts";
 

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from "react";
 import { clamp } from "../../../../src/shared/base/numbers.ts";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { ownEscape } from "./draft.ts";
 import { fieldShellClass, monoClass } from "./look.ts";
 import { usePointerScrub, type ScrubMove } from "./pointer-scrub.ts";

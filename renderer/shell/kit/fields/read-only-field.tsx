@@ -1,8 +1,8 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../controls/button.tsx";
-import { classes } from "../controls/classes.ts";
-import { Tooltip } from "../controls/tooltip.tsx";
+import { classes } from "../dom/classes.ts";
+import { Tooltip } from "../overlays/tooltip.tsx";
 import { monoClass } from "./look.ts";
 
 export interface ReadOnlyFieldProps {

@@ -1,9 +1,9 @@
 import { ChevronRight, Info } from "lucide-react";
 import { useId, useState, type ReactNode } from "react";
 import { recall, remember } from "../../../local-storage.ts";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { Badge } from "../controls/marks.tsx";
-import { Tooltip } from "../controls/tooltip.tsx";
+import { Tooltip } from "../overlays/tooltip.tsx";
 import { rowGridClass, rowLabelClass } from "./look.ts";
 
 const OPEN_SECTIONS_KEY = "studio.inspector.sections";

@@ -1,6 +1,6 @@
 import { Slider as Control } from "radix-ui";
-import { INPUT_LIKE } from "../controls/events.ts";
-import { classes } from "../controls/classes.ts";
+import { INPUT_LIKE } from "../dom/events.ts";
+import { classes } from "../dom/classes.ts";
 import { monoClass } from "./look.ts";
 import { NumberField } from "./number-field.tsx";
 

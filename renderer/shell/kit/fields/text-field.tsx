@@ -1,5 +1,5 @@
 import type { ChangeEvent, KeyboardEvent } from "react";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { ownEscape, useDraft } from "./draft.ts";
 import { fieldClass, monoClass } from "./look.ts";
 

@@ -1,4 +1,4 @@
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 
 export interface AspectThumbProps {
   width: number;

@@ -3,9 +3,9 @@ import { useState } from "react";
 import { FORMAT_PRESETS, formatLabel, toFormat } from "../../../../src/shared/formats.ts";
 import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
 import { Button, IconButton } from "../controls/button.tsx";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { Badge } from "../controls/marks.tsx";
-import { Popover } from "../controls/popover.tsx";
+import { Popover } from "../overlays/popover.tsx";
 import { AspectThumb } from "./aspect-thumb.tsx";
 import { CustomSize } from "./custom-size.tsx";
 

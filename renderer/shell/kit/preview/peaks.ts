@@ -137,7 +137,7 @@ export function layerLevel(
 }
 
 /** The loudest peak between two times of the file, in seconds. */
-export function peakBetween({ peaks, durationSeconds }: FilePeaks, from: number, to: number): number {
+function peakBetween({ peaks, durationSeconds }: FilePeaks, from: number, to: number): number {
   if (peaks.length === 0 || durationSeconds <= 0 || to <= from) return 0;
   const first = Math.max(0, Math.floor((from / durationSeconds) * peaks.length));
   const last = Math.min(
@@ -148,7 +148,7 @@ export function peakBetween({ peaks, durationSeconds }: FilePeaks, from: number,
 }
 
 /** The loudest of a layer's volumes between two of its frames. One value holds for all of them. */
-export function volumeBetween(volume: readonly number[], from: number, to: number): number {
+function volumeBetween(volume: readonly number[], from: number, to: number): number {
   if (volume.length <= 1) return volume[0] ?? 1;
   return loudest(volume, Math.max(0, from), Math.max(from + 1, to));
 }

@@ -1,6 +1,6 @@
 import { createContext, use, type ReactNode } from "react";
 import { useFileSource } from "../../../file-source.ts";
-import { Dialog } from "../controls/dialog.tsx";
+import { Dialog } from "../overlays/dialog.tsx";
 import { Centered } from "../controls/spinner.tsx";
 import { monoClass } from "../fields/look.ts";
 import { MediaPreview, type MediaPreviewProps } from "./media-preview.tsx";

@@ -1,9 +1,9 @@
 import { Pause, Play, Repeat, Volume2, VolumeX } from "lucide-react";
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { IconButton } from "../controls/button.tsx";
-import { classes } from "../controls/classes.ts";
-import { isInField } from "../controls/events.ts";
-import { Tooltip } from "../controls/tooltip.tsx";
+import { classes } from "../dom/classes.ts";
+import { isInField } from "../dom/events.ts";
+import { Tooltip } from "../overlays/tooltip.tsx";
 import { monoClass } from "../fields/look.ts";
 import { formatClock } from "./clock.ts";
 import type { WaveformBars } from "./peaks.ts";

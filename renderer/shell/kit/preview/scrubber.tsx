@@ -1,6 +1,6 @@
 import type { KeyboardEvent, PointerEvent } from "react";
 import { clamp } from "../../../../src/shared/base/numbers.ts";
-import { classes } from "../controls/classes.ts";
+import { classes } from "../dom/classes.ts";
 import { formatClock } from "./clock.ts";
 import type { WaveformBars } from "./peaks.ts";
 import { WaveBars } from "./wave-bars.tsx";

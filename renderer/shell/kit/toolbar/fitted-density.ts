@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 
 /** In the order in which they are tried. */
-export const DENSITIES = ["full", "compact", "condensed", "narrow"] as const;
+const DENSITIES = ["full", "compact", "condensed", "narrow"] as const;
 export type Density = (typeof DENSITIES)[number];
 
 /** The row's own measures, in pixels; the toolbar's styles hold the same. */

@@ -1,8 +1,8 @@
 import { Ellipsis } from "lucide-react";
 import { createContext, use, type ReactNode } from "react";
 import { Button, IconButton } from "../controls/button.tsx";
-import { classes } from "../controls/classes.ts";
-import { Menu, MenuItem, MenuLabel, MenuSeparator } from "../controls/menu.tsx";
+import { classes } from "../dom/classes.ts";
+import { Menu, MenuItem, MenuLabel, MenuSeparator } from "../overlays/menu.tsx";
 import { Spinner } from "../controls/spinner.tsx";
 import { useFittedDensity, type Density } from "./fitted-density.ts";
 
@@ -21,7 +21,7 @@ export interface ToolbarAction {
   pressed?: boolean;
 }
 
-export const DensityContext = createContext<Density>("full");
+const DensityContext = createContext<Density>("full");
 /** How much room there is, for content that can shorten itself. */
 export const useToolbarDensity = () => use(DensityContext);
 
@@ -116,7 +116,7 @@ export function ViewToolbar({
   );
 }
 
-export function InlineAction({ action, iconOnly }: { action: ToolbarAction; iconOnly?: boolean }) {
+function InlineAction({ action, iconOnly }: { action: ToolbarAction; iconOnly?: boolean }) {
   const { label, icon, emphasis = "outline", disabled, busy, pressed, onSelect } = action;
   const shared = { icon, busy, pressed, disabled, variant: emphasis, onClick: onSelect };
   return iconOnly ? <IconButton {...shared} label={label} /> : <Button {...shared}>{label}</Button>;

@@ -5,7 +5,7 @@ import { toast } from "../../kit/index.ts";
 
 const DONE_MS = 12_000;
 
-export const revealLabel = (platform: string) =>
+const revealLabel = (platform: string) =>
   ({ darwin: "Reveal in Finder", win32: "Show in File Explorer" })[platform] ?? "Show in folder";
 
 /** The app's one export, whichever window has started it. Its end is told in a notice. */

@@ -25,7 +25,7 @@ export const kindLabel = (kind: PropKind) =>
 export const isFileKind = (kind: PropKind | undefined): kind is FileKind =>
   kind === "image" || kind === "video" || kind === "audio" || kind === "media";
 
-export function jsonType(value: unknown): JsonType {
+function jsonType(value: unknown): JsonType {
   if (value === null || value === undefined) return "null";
   if (Array.isArray(value)) return "array";
   const type = typeof value;

@@ -76,7 +76,7 @@ export function renameIn(props: Props, path: Path, name: string): Props | null {
   return setIn(props, parentPath, Object.fromEntries(entries));
 }
 
-export function freshKey(container: Props, base = "field"): string {
+function freshKey(container: Props, base = "field"): string {
   let key = base;
   for (let number = 2; Object.hasOwn(container, key); number++) key = base + number;
   return key;
@@ -92,7 +92,7 @@ export function addChild(props: Props, path: Path): { props: Props; path: Path }
   return { props: setIn(props, added, value), path: added };
 }
 
-export function emptyLike(value: unknown): unknown {
+function emptyLike(value: unknown): unknown {
   if (Array.isArray(value)) return [];
   if (isContainer(value)) {
     return Object.fromEntries(Object.entries(value).map(([key, child]) => [key, emptyLike(child)]));

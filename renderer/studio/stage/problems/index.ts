@@ -2,5 +2,5 @@
 export { problemText } from "./describe.ts";
 export { askAssistantToFix, askAssistantToFixComponent, askAssistantToFixHang } from "./fix-requests.ts";
 export { missingComponentDiagnostics, withMissingComponents } from "./missing-components.ts";
-export { ProblemMenu, type ProblemMenuProps } from "./problem-menu.tsx";
-export { ProblemsPanel, type ProblemsPanelProps } from "./problems-panel.tsx";
+export { ProblemMenu } from "./problem-menu.tsx";
+export { ProblemsPanel } from "./problems-panel.tsx";

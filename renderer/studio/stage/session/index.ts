@@ -1,3 +1,3 @@
 /** What the process tells the Video tab: the compiled video, and previews of its clips. */
 export { useNodePreviews, usePeaks } from "./previews.ts";
-export { StudioSession, type SessionState } from "./studio-session.ts";
+export { StudioSession } from "./studio-session.ts";

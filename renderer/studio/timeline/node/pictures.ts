@@ -108,7 +108,7 @@ async function decode(url: string): Promise<ImageBitmap | undefined> {
 }
 
 /** Samples are in rising order. Of two that are equally near, the earlier one is taken. */
-export function nearestSample(
+function nearestSample(
   samples: readonly Sample[],
   frame: number,
   accepts: (sample: Sample) => boolean,

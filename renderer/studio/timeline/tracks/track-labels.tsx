@@ -37,7 +37,7 @@ import type { TrackRow } from "./rows.ts";
 import { DeleteTrackDialog, TrackDetailsDialog } from "./track-dialogs.tsx";
 
 /** What a lane holds, going by the previews that have arrived: sounds only, pictures, or nobody knows yet. */
-export function laneIcon({
+function laneIcon({
   clipIds,
   previews,
 }: {

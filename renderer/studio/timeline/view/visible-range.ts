@@ -22,7 +22,7 @@ export interface RangeLimits {
 export const ZOOM_STEP = 1.5;
 
 const spanOf = (total: number) => Math.max(1, total);
-export const finiteOr = (value: number, fallback: number) => (Number.isFinite(value) ? value : fallback);
+const finiteOr = (value: number, fallback: number) => (Number.isFinite(value) ? value : fallback);
 
 export function clampView({ view, total, minVisible }: RangeLimits & { view: VisibleRange }): VisibleRange {
   const span = spanOf(total);

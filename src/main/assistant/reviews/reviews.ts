@@ -14,7 +14,7 @@ import type { DiffStats, TextPair } from "./diff.ts";
 /** In place of a conversation's id, for an edit by another program. */
 export const OUTSIDE_EDIT = "outside";
 
-export const reviewOrigin = (conversationId: string | null): PendingReview["origin"] =>
+const reviewOrigin = (conversationId: string | null): PendingReview["origin"] =>
   conversationId === OUTSIDE_EDIT ? "outside" : conversationId?.startsWith("agent:") ? "agent" : "assistant";
 
 // ── Recording ───────────────────────────────────────────────────────────────────────────────────────────

@@ -8,7 +8,7 @@ import { execFileSync } from "node:child_process";
 import { ffmpegPath, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { probeVideo } from "../video-io/index.ts";
 
-export const FIGURE_COLOUR = [235, 120, 70];
+const FIGURE_COLOUR = [235, 120, 70];
 
 export interface FigureFootage {
   seconds?: number;

@@ -6,5 +6,5 @@
  *   …
  *   const frames = await lookAt(exported);   // where the figure is, and what is behind it
  */
-export { FIGURE_COLOUR, lookAt, writeEmptyRoom, writeFigureFootage, type SeenFrame } from "./figure.ts";
+export { lookAt, writeEmptyRoom, writeFigureFootage, type SeenFrame } from "./figure.ts";
 export { installTestNetworks } from "./networks.ts";

@@ -66,7 +66,7 @@ const rawInput = (pixFmt: PixelFormat, width: number, height: number, fps: numbe
   "-",
 ];
 
-export const REC709_OUTPUT = {
+const REC709_OUTPUT = {
   filter: "scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd+full_chroma_int,format=yuv420p",
   tags: ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"],
 } as const;

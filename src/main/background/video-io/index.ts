@@ -5,13 +5,10 @@ export {
   evenSize,
   matteClipArgs,
   matteEncodeArgs,
-  REC709_OUTPUT,
   rgbFilters,
 } from "./arguments.ts";
 export { FrameReader, FrameWriter, removeQuietly } from "./pipes.ts";
 export {
-  ffmpegFilters,
-  ffprobeJson,
   measureDurationSeconds,
   probeMedia,
   probeVideo,

@@ -85,7 +85,7 @@ export interface RawProbe {
 
 const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
 
-export async function ffprobeJson(file: string): Promise<RawProbe> {
+async function ffprobeJson(file: string): Promise<RawProbe> {
   const shown = ["-show_streams", "-show_format", "-of", "json"];
   const { code, stdout, stderr } = await run(ffprobePath(), ["-v", "error", ...shown, ...inputArgs(file)]);
   const name = basename(file);
@@ -224,7 +224,7 @@ export async function measureDurationSeconds(file: string, signal?: AbortSignal)
 let filterList: Promise<ReadonlySet<string>> | undefined;
 
 /** The filters that this ffmpeg was built with; none when it can't be asked. */
-export const ffmpegFilters = (): Promise<ReadonlySet<string>> =>
+const ffmpegFilters = (): Promise<ReadonlySet<string>> =>
   (filterList ??= run(ffmpegPath(), ["-hide_banner", "-filters"]).then(
     ({ stdout }) => new Set(Array.from(stdout.matchAll(/^\s*[A-Z.|]{3}\s+(\S+)/gm), ([, name]) => name!)),
     () => new Set<string>(),

@@ -16,7 +16,7 @@ export class CanvasMismatch extends Error {
 }
 
 /** The frames that tell whether a video comes out right: the middle of every clip, or of each part of a long one. */
-export function tellingFrames(manifest: VideoManifest): Set<number> {
+function tellingFrames(manifest: VideoManifest): Set<number> {
   const clips = allClipPlacementsFromManifest(manifest).filter(({ clip }) => isComponentClip(clip));
   return new Set(
     clips.flatMap(({ from, durationInFrames }) => {

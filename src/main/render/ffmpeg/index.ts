@@ -2,7 +2,7 @@
 export { inputArgs } from "./input.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
 export { audioChannels, hasAudioStream, probeDurationSeconds } from "./probe.ts";
-export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK, type FfmpegRun, type RunResult } from "./run.ts";
+export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK } from "./run.ts";
 
 /** H.264 that every player reads, at a quality that keeps edits clean. */
 export const H264_ARGS: readonly string[] = ["-c:v", "libx264", "-pix_fmt", "yuv420p", "-crf", "18"];

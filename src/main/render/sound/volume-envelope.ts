@@ -34,13 +34,13 @@ export function detectVolumeSegments(envelope: readonly number[]): VolumeSegment
   return segments;
 }
 
-export const fmtGain = (gain: number) => (Math.abs(gain) < EPS ? "0" : String(Number(gain.toFixed(6))));
+const fmtGain = (gain: number) => (Math.abs(gain) < EPS ? "0" : String(Number(gain.toFixed(6))));
 
 /** ffmpeg reads expressions that are nested up to about 90 deep. */
 const MAX_CHAIN = 32;
 
 /** The gain as an ffmpeg expression of the time `t` in seconds. */
-export function buildVolumeExpression({
+function buildVolumeExpression({
   segments,
   fps,
 }: {
@@ -76,7 +76,7 @@ function segmentExpression(segment: VolumeSegment, fps: number): string {
   return to + (to - from) / steps < 0 ? `max(0,${line})` : line;
 }
 
-export const escapeFilterExpr = (expression: string) => expression.replaceAll(",", "\\,");
+const escapeFilterExpr = (expression: string) => expression.replaceAll(",", "\\,");
 
 /** The whole filter. It stands where `t` is 0 at the envelope's first frame. */
 export function volumeFilterFromEnvelope({

@@ -4,7 +4,7 @@ import { asPlainObject } from "../../../shared/base/objects.ts";
 import { DEFAULT_DETAILS, OBJECTIVE_PLACEHOLDER } from "../../../shared/workspace/brief.ts";
 import type { Brief, BriefDetails } from "../../../shared/workspace/brief.ts";
 
-export const FRONT_MATTER = /^---\n([\s\S]*?)\n---\n?/;
+const FRONT_MATTER = /^---\n([\s\S]*?)\n---\n?/;
 
 /** Never fails: what can't be read is left at its default. The title is empty when there is no heading for it. */
 export function parseBrief(text: string): Brief {

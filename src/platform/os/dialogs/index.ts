@@ -107,7 +107,7 @@ function startingPoint(path: string | undefined): string | undefined {
 }
 
 /** The path with an extension that one of the filters allows: the first of them when it has none of those. */
-export function withExtension(path: string, filters: FileFilter[] = []): string {
+function withExtension(path: string, filters: FileFilter[] = []): string {
   const allowed = filters.flatMap((filter) => filter.extensions);
   const own = extname(path).slice(1).toLowerCase();
   if (!allowed.length || allowed.includes("*") || allowed.some((one) => one.toLowerCase() === own))

@@ -27,7 +27,7 @@ export const extractFrameCount = ({
  * Gives output frame k the last picture that had begun at its time. Matroska and WebM round times to milliseconds,
  * so there each picture counts from a millisecond earlier; the second subtraction covers the rounding done here.
  */
-export const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate: number }): string =>
+const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate: number }): string =>
   [
     "setpts=PTS-gte(TB\\,0.001)",
     "settb=AVTB",

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { ChangeReport } from "./change-report.ts";
-import { IGNORED_DIRS, realPath } from "./paths.ts";
+import { IGNORED_DIRS, realPath } from "../paths.ts";
 
 export interface FolderWatch {
   close(): void;

@@ -1,9 +1,9 @@
 import { Check, ChevronRight } from "lucide-react";
 import { ContextMenu as PointerMenu, DropdownMenu } from "radix-ui";
 import { createContext, use, type ReactElement, type ReactNode } from "react";
-import { classes } from "./classes.ts";
-import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
-import { leaveFocusAlone } from "./focus.ts";
+import { classes } from "../dom/classes.ts";
+import { ABOVE_SCREEN, OWN_EVENTS } from "../dom/events.ts";
+import { leaveFocusAlone } from "../dom/focus.ts";
 
 /** Both kinds of menu hold the same entries. */
 const Kind = createContext<typeof DropdownMenu | typeof PointerMenu>(DropdownMenu);

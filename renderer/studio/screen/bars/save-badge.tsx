@@ -1,6 +1,6 @@
 import { Check, CircleAlert } from "lucide-react";
-import { classes, Spinner, Tooltip } from "../../shell/kit/index.ts";
-import type { SaveState } from "../model/index.ts";
+import { classes, Spinner, Tooltip } from "../../../shell/kit/index.ts";
+import type { SaveState } from "../../model/index.ts";
 
 /** Whether the edits are on the disk. */
 export function SaveBadge({ state, error }: { state: SaveState; error: string | null }) {

@@ -1,11 +1,11 @@
-import type { NodePreview } from "../../../src/shared/studio-protocol.ts";
-import { timelineZoomMemoryKey } from "../../../src/shared/timeline/index.ts";
-import { useStore } from "../../store.ts";
-import { usePeaks } from "../stage/session/index.ts";
-import { Timeline } from "../timeline/index.ts";
-import type { Level } from "./level.ts";
-import type { VideoProblems } from "./problems.ts";
-import type { StudioScreen } from "./studio-screen.ts";
+import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
+import { timelineZoomMemoryKey } from "../../../../src/shared/timeline/index.ts";
+import { useStore } from "../../../store.ts";
+import { usePeaks } from "../../stage/session/index.ts";
+import { Timeline } from "../../timeline/index.ts";
+import type { Level } from "../level.ts";
+import type { VideoProblems } from "../problems.ts";
+import type { StudioScreen } from "../studio-screen.ts";
 
 interface LevelTimelineProps {
   screen: StudioScreen;

@@ -10,11 +10,11 @@ import {
   VolumeX,
 } from "lucide-react";
 import type { ReactNode } from "react";
-import { formatTimecode } from "../../../src/shared/base/times.ts";
-import { classes, IconButton, monoClass, PlayButton } from "../../shell/kit/index.ts";
-import { useStore } from "../../store.ts";
-import type { StudioEditor } from "../model/index.ts";
-import type { StagePlayback } from "../stage/index.ts";
+import { formatTimecode } from "../../../../src/shared/base/times.ts";
+import { classes, IconButton, monoClass, PlayButton } from "../../../shell/kit/index.ts";
+import { useStore } from "../../../store.ts";
+import type { StudioEditor } from "../../model/index.ts";
+import type { StagePlayback } from "../../stage/index.ts";
 
 export interface TransportProps {
   playback: StagePlayback;

@@ -1,10 +1,17 @@
 import { ChevronRight, PanelRight } from "lucide-react";
 import { Fragment } from "react";
-import type { VideoFormat } from "../../../src/shared/schema/browser.ts";
-import { AspectThumb, classes, MenuChoice, MenuLabel, Select, ViewToolbar } from "../../shell/kit/index.ts";
-import { StageBar } from "../../shell/workspace/index.ts";
-import type { EditorState } from "../model/index.ts";
-import type { Level } from "./level.ts";
+import type { VideoFormat } from "../../../../src/shared/schema/browser.ts";
+import {
+  AspectThumb,
+  classes,
+  MenuChoice,
+  MenuLabel,
+  Select,
+  ViewToolbar,
+} from "../../../shell/kit/index.ts";
+import { StageBar } from "../../../shell/workspace/index.ts";
+import type { EditorState } from "../../model/index.ts";
+import type { Level } from "../level.ts";
 import { SaveBadge } from "./save-badge.tsx";
 
 export interface StudioToolbarProps {

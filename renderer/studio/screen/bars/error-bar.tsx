@@ -1,9 +1,9 @@
 import { CircleAlert, Sparkles } from "lucide-react";
 import { useState } from "react";
-import type { Diagnostic } from "../../../src/shared/studio-protocol.ts";
-import { ipcErrorMessage } from "../../api.ts";
-import { Banner, Button, toast } from "../../shell/kit/index.ts";
-import { askAssistantToFix, ProblemMenu, problemText } from "../stage/problems/index.ts";
+import type { Diagnostic } from "../../../../src/shared/studio-protocol.ts";
+import { ipcErrorMessage } from "../../../api.ts";
+import { Banner, Button, toast } from "../../../shell/kit/index.ts";
+import { askAssistantToFix, ProblemMenu, problemText } from "../../stage/problems/index.ts";
 
 export interface ErrorBarProps {
   errors: readonly Diagnostic[];

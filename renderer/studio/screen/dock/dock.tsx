@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
-import type { StudioPresence } from "../../../src/shared/assistant/chat.ts";
-import { classes } from "../../shell/kit/index.ts";
-import { useStore } from "../../store.ts";
+import type { StudioPresence } from "../../../../src/shared/assistant/chat.ts";
+import { classes } from "../../../shell/kit/index.ts";
+import { useStore } from "../../../store.ts";
 import { clampDockHeight, DOCK_DEFAULT_HEIGHT, DOCK_MIN_HEIGHT } from "./dock-height.ts";
-import type { VideoProblems } from "./problems.ts";
-import { RowResizer } from "../row-resizer.tsx";
-import type { VideoLayout } from "./video-layout.ts";
+import type { VideoProblems } from "../problems.ts";
+import { RowResizer } from "../../row-resizer.tsx";
+import type { VideoLayout } from "../video-layout.ts";
 
 export type DockPanel = StudioPresence["panel"];
 

@@ -1,5 +1,5 @@
 import { ChevronLeft } from "lucide-react";
-import { Button } from "../../shell/kit/index.ts";
+import { Button } from "../../../shell/kit/index.ts";
 
 /** Over the picture while only a part of the video is shown. */
 export const FocusModeBar = ({ title, onBack }: { title: string; onBack: () => void }) => (

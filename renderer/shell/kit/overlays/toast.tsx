@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { toast as control, Toaster as Control } from "sonner";
-import { useTheme } from "./theme.tsx";
+import { useTheme } from "../controls/theme.tsx";
 
 export interface NoticeOptions {
   /** A place of its own: a newer notice there takes over an older one. */

@@ -1,10 +1,10 @@
 import { X } from "lucide-react";
 import { Dialog as Control } from "radix-ui";
 import { useRef, useState, type ReactNode, type RefObject } from "react";
-import { IconButton } from "./button.tsx";
-import { classes } from "./classes.ts";
-import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
-import { giveFocusBack } from "./focus.ts";
+import { IconButton } from "../controls/button.tsx";
+import { classes } from "../dom/classes.ts";
+import { ABOVE_SCREEN, OWN_EVENTS } from "../dom/events.ts";
+import { giveFocusBack } from "../dom/focus.ts";
 
 export interface DialogProps {
   open: boolean;

@@ -1,7 +1,7 @@
 import { Tooltip as Control } from "radix-ui";
 import { useEffect, useRef, useState, type ReactElement, type ReactNode, type SyntheticEvent } from "react";
-import { classes } from "./classes.ts";
-import { OWN_EVENTS } from "./events.ts";
+import { classes } from "../dom/classes.ts";
+import { OWN_EVENTS } from "../dom/events.ts";
 
 /** How long the pointer rests before a tooltip shows. */
 const DELAY_MS = 400;

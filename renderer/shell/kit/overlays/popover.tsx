@@ -1,7 +1,7 @@
 import { Popover as Control } from "radix-ui";
 import type { ReactElement, ReactNode } from "react";
-import { classes } from "./classes.ts";
-import { ABOVE_SCREEN, OWN_EVENTS } from "./events.ts";
+import { classes } from "../dom/classes.ts";
+import { ABOVE_SCREEN, OWN_EVENTS } from "../dom/events.ts";
 
 export interface PopoverProps {
   /** The button that opens it: one element that takes a ref and events. */

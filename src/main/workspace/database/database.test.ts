@@ -3,8 +3,8 @@ import os from "node:os";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { ChatMessage } from "../../shared/assistant/chat.ts";
-import { deriveTitle, WorkspaceDb } from "./database.ts";
+import type { ChatMessage } from "../../../shared/assistant/chat.ts";
+import { deriveTitle, WorkspaceDb } from "./index.ts";
 import { MIGRATIONS } from "./migrations.ts";
 
 let root: string;

@@ -1,4 +1,4 @@
-import { clamp } from "../../../src/shared/base/numbers.ts";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
 
 // Pixels.
 const TRANSPORT_HEIGHT = 40;

@@ -1,11 +1,11 @@
 import fs from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue } from "node:sqlite";
-import type { ChatMessage, ConversationSummary, ToolDecision } from "../../shared/assistant/chat.ts";
-import type { Plan } from "../../shared/assistant/plans.ts";
-import type { StageId } from "../../shared/workspace/workflow.ts";
+import type { ChatMessage, ConversationSummary, ToolDecision } from "../../../shared/assistant/chat.ts";
+import type { Plan } from "../../../shared/assistant/plans.ts";
+import type { StageId } from "../../../shared/workspace/workflow.ts";
 import { MIGRATIONS } from "./migrations.ts";
-import { metaFolder } from "./meta.ts";
+import { metaFolder } from "../meta.ts";
 
 /** A changed file that waits for review, with its text from before the first change. */
 export interface ReviewRow {
