@@ -15,7 +15,7 @@ import type { VideoSummary } from "../../src/shared/workspace/videos.ts";
 import { api, ipcErrorMessage } from "../api.ts";
 import { requestAssistantMessage, useFileDrop } from "../assistant/index.ts";
 import { BackgroundEditor, useBackgroundStatuses } from "../background/index.ts";
-import { ReadError, scriptWorkFor } from "../planning/index.ts";
+import { scriptWorkFor } from "../planning/index.ts";
 import {
   AudioPlayerProvider,
   Button,
@@ -28,6 +28,7 @@ import {
   type PreviewRequest,
 } from "../shell/kit/index.ts";
 import {
+  ReadError,
   scriptFile,
   StageBar,
   storyboardFile,

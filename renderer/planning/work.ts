@@ -1,10 +1,5 @@
-import { ipcErrorMessage } from "../api.ts";
-import { toast } from "../shell/kit/index.ts";
-
 /** For speakers and sections. */
 export const newId = () => crypto.randomUUID().slice(0, 8);
-
-export const toastError = (error: unknown) => void toast.error(ipcErrorMessage(error));
 
 /** Returns a lookup of one object for each record, which outlives the record's tab as its running work does. */
 export function onePerRecord<Key extends object, Work>(create: (record: Key, slug: string) => Work) {

@@ -2,8 +2,7 @@ import { Check, ClipboardCheck } from "lucide-react";
 import { useState } from "react";
 import { fieldsOf } from "../../../src/shared/base/objects.ts";
 import { STAGE_IDS, stageLabel, type StageId } from "../../../src/shared/workspace/workflow.ts";
-import { ipcErrorMessage } from "../../api.ts";
-import { Button, classes, toast } from "../../shell/kit/index.ts";
+import { Button, classes, toast, toastError } from "../../shell/kit/index.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
 import { recordsOf, textOf } from "../conversation/messages.ts";
 import { StatusMark } from "../messages/status-lines.tsx";
@@ -29,10 +28,7 @@ export function ApprovalCard({ output }: { output: ApprovalOutput }) {
 
   const approve = async () => {
     setBusy(true);
-    await approveStage(stage).then(
-      () => toast.success(`${label} approved`),
-      (error: unknown) => toast.error(ipcErrorMessage(error)),
-    );
+    await approveStage(stage).then(() => toast.success(`${label} approved`), toastError);
     setBusy(false);
   };
 

@@ -1,8 +1,16 @@
 import { Check, ChevronDown, ChevronUp, Dot, X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { clockTime } from "../../../src/shared/base/times.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { Badge, Button, classes, FormField, IconButton, TextArea, toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import {
+  Badge,
+  Button,
+  classes,
+  FormField,
+  IconButton,
+  TextArea,
+  toastError,
+} from "../../shell/kit/index.ts";
 import { useWorkspaceQuery } from "../../shell/workspace/index.ts";
 import { FilePicture } from "../composer/attachments.tsx";
 import { textOf } from "../conversation/messages.ts";
@@ -38,7 +46,7 @@ export function ConceptImageCard({ output, toolCallId }: { output: ConceptOutput
     setAttaching(true);
     await api.videos.attachConcept(output.video, output.path).then(
       () => decide({ status: "accepted" }),
-      (error: unknown) => toast.error(ipcErrorMessage(error) || "Could not attach that image"),
+      (error: unknown) => toastError(error, "Could not attach that image"),
     );
     setAttaching(false);
   };

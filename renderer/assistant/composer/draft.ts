@@ -5,8 +5,8 @@ import {
   type ChatReference,
 } from "../../../src/shared/assistant/attachments.ts";
 import type { ChatMessage } from "../../../src/shared/assistant/chat.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
 import type { Conversation } from "../conversation/conversation.ts";
@@ -86,7 +86,7 @@ export class Draft extends Store<DraftState> {
       const entries = await api.files.importAssets();
       this.#append(...entries.map(attachmentOf).map(withId));
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   };
 
@@ -100,7 +100,7 @@ export class Draft extends Store<DraftState> {
       this.#replaceAttachment(id, [{ ...attachmentOf(await importDroppedMedia(file)), id }]);
     } catch (error) {
       this.removeAttachment(id);
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   }
 

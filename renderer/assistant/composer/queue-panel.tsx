@@ -1,5 +1,6 @@
 import { ChevronRight, GripVertical, Paperclip, Pencil, Trash2 } from "lucide-react";
 import { useState, type DragEvent, type KeyboardEvent } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { Button, classes, IconButton, Keys, TextArea } from "../../shell/kit/index.ts";
 import { moveBefore, reword, type QueuedPrompt } from "../conversation/queue.ts";
 
@@ -59,7 +60,7 @@ export function QueuePanel({ items, paused, onChange, onResume }: QueuePanelProp
             size={14}
             className={classes("shrink-0 transition-transform", expanded && "rotate-90")}
           />
-          {`${items.length} prompt${isOne ? "" : "s"} queued${paused ? " · paused" : ""}`}
+          {`${plural(items.length, "prompt")} queued${paused ? " · paused" : ""}`}
         </button>
         <span className="flex gap-0.5">
           {paused && (

@@ -2,8 +2,8 @@ import { ChevronRight, CircleCheck } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import type { ErrorReport } from "../../../src/shared/assistant/chat.ts";
 import { TIER_INFO } from "../../../src/shared/assistant/model-tiers.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { Badge, Banner, Button, Checkbox, CopyButton, Dialog, toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import { Badge, Banner, Button, Checkbox, CopyButton, Dialog, toastError } from "../../shell/kit/index.ts";
 import { ERROR_TYPE_LABELS, type AssistantErrorType } from "./error-report.ts";
 
 const TITLE = "The assistant hit an error";
@@ -28,7 +28,7 @@ export function AssistantErrorDialog({ report, open, onOpenChange, onRetry }: As
     setSubmitting(true);
     api.chat
       .reportError(report)
-      .then(setResult, (error: unknown) => toast.error(ipcErrorMessage(error)))
+      .then(setResult, toastError)
       .finally(() => setSubmitting(false));
   };
   const retry = () => {

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from "react";
 import { defaultComponents, Streamdown, type Components } from "streamdown/core";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import { toastError } from "../../shell/kit/index.ts";
 import { textOf } from "../conversation/messages.ts";
 
 /**
@@ -10,8 +10,7 @@ import { textOf } from "../conversation/messages.ts";
  */
 function Link({ address, children }: { address: string; children: ReactNode }) {
   if (!/^(https:\/\/|mailto:)/i.test(address)) return children;
-  const open = () =>
-    api.app.openExternal(address).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+  const open = () => api.app.openExternal(address).catch(toastError);
   return (
     <span
       role="link"

@@ -1,16 +1,14 @@
 import { ChevronDown } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { planProgress, type Plan } from "../../../src/shared/assistant/plans.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
+import { api } from "../../api.ts";
 import { recallText, rememberText } from "../../local-storage.ts";
-import { Button, classes, ConfirmDialog, toast, type Confirmation } from "../../shell/kit/index.ts";
+import { Button, classes, ConfirmDialog, toastError, type Confirmation } from "../../shell/kit/index.ts";
 import { planOpenRequests } from "../requests.ts";
 import { ProgressRing } from "./progress-ring.tsx";
 import { StepRow } from "./step-row.tsx";
 
 const keyOf = (conversationId: string) => `ostrel.plan-expanded:${conversationId}`;
-const showFailure = (error: unknown) => toast.error(ipcErrorMessage(error));
-
 /** The conversation's plan as it stands, unless it was dismissed. */
 function usePlan(conversationId: string): Plan | null {
   const [plan, setPlan] = useState<Plan | null>(null);
@@ -87,7 +85,7 @@ export function PlanWidget({ conversationId, onCancel }: { conversationId: strin
       confirm: "Cancel plan",
       run() {
         onCancel();
-        return api.plans.cancel(conversationId).catch(showFailure);
+        return api.plans.cancel(conversationId).catch(toastError);
       },
     });
 
@@ -139,7 +137,7 @@ export function PlanWidget({ conversationId, onCancel }: { conversationId: strin
           <Button
             size="sm"
             className="self-end"
-            onClick={isActive ? askToCancel : () => api.plans.dismiss(conversationId).catch(showFailure)}
+            onClick={isActive ? askToCancel : () => api.plans.dismiss(conversationId).catch(toastError)}
           >
             {isActive ? "Cancel plan" : "Dismiss"}
           </Button>

@@ -1,5 +1,4 @@
-import { ipcErrorMessage } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { toastError } from "../../shell/kit/index.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
 
 /**
@@ -13,7 +12,7 @@ export function useReviewAction() {
       await action;
       return true;
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
       reloadReviews();
       return false;
     }

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { PendingReview } from "../../../src/shared/assistant/reviews.ts";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { api } from "../../api.ts";
 import { Badge, Button, classes, Spinner } from "../../shell/kit/index.ts";
 import { tabLock, useWorkspace, type EditorTab } from "../../shell/workspace/index.ts";
@@ -59,7 +60,7 @@ function ChangedFiles() {
             className={classes("shrink-0 text-muted transition-transform", open && "rotate-90")}
           />
           <span className="flex min-w-0 flex-wrap items-center gap-x-2">
-            <span className="font-medium">{`${reviews.length} ${reviews.length === 1 ? "file" : "files"} changed`}</span>
+            <span className="font-medium">{`${plural(reviews.length, "file")} changed`}</span>
             <Counts added={sum("added")} removed={sum("removed")} />
           </span>
           {reviewsLoading && (

@@ -6,8 +6,8 @@ import {
   type BackgroundEffect,
 } from "../../../src/shared/background.ts";
 import { stableJson } from "../../../src/shared/base/hash.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { Button, Dialog, IconButton, toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import { Button, Dialog, IconButton, toast, toastError } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { BackgroundPanel } from "../panel/panel.tsx";
 import { useFootageInfo, useJobFollower } from "../status/bindings.ts";
@@ -82,11 +82,11 @@ function EditorBody({
         toast.success("Background applied. Processing carries on in the background; export waits for it.");
       }
     } catch (error) {
-      reportFailure(error);
+      toastError(error);
     }
     setApplying(false);
   };
-  const retry = () => void api.background.process(src, draft).catch(reportFailure);
+  const retry = () => void api.background.process(src, draft).catch(toastError);
 
   return (
     <Dialog
@@ -155,8 +155,6 @@ function EditorBody({
     </Dialog>
   );
 }
-
-const reportFailure = (error: unknown) => toast.error(ipcErrorMessage(error));
 
 /** Progress redraws this alone. */
 const JobLine = ({

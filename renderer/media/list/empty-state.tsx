@@ -1,6 +1,5 @@
 import { Import, WandSparkles } from "lucide-react";
-import { Picture } from "../../planning/index.ts";
-import { Button, StageEmptyState } from "../../shell/kit/index.ts";
+import { Button, StageArt, StageEmptyState } from "../../shell/kit/index.ts";
 
 export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: () => void }) => (
   <StageEmptyState
@@ -25,7 +24,7 @@ const CARD = "fill-raised stroke-line drop-shadow-xl";
 
 /** A picture, a clip and a sound. */
 const MediaArt = () => (
-  <Picture>
+  <StageArt>
     <g transform="translate(34 58) rotate(-6)">
       <rect width="176" height="138" rx="11" className={CARD} />
       <rect x="7" y="7" width="162" height="96" rx="6" fill="#f0a06b" />
@@ -55,5 +54,5 @@ const MediaArt = () => (
         />
       ))}
     </g>
-  </Picture>
+  </StageArt>
 );

@@ -1,6 +1,14 @@
-import { ChevronDown, LayoutGrid, List, Search } from "lucide-react";
+import { ChevronDown, LayoutGrid, List } from "lucide-react";
 import type { KeyboardEvent, ReactNode } from "react";
-import { Button, classes, IconButton, Input, Menu, MenuChoice, MenuLabel } from "../../shell/kit/index.ts";
+import {
+  Button,
+  classes,
+  IconButton,
+  Menu,
+  MenuChoice,
+  MenuLabel,
+  SearchInput,
+} from "../../shell/kit/index.ts";
 import { GROUPINGS, type Filters, type Grouping, type TypeFilter } from "../model/groups.ts";
 
 export type MediaView = "grid" | "list";
@@ -67,18 +75,15 @@ export function MediaFilterBar({ types, filters, onFilters, model, ...arrangemen
           {model}
         </div>
         <span className="min-w-2 flex-1" />
-        <div className="relative w-32 min-w-20 shrink-100 @xl:w-44 @4xl:w-56">
-          <Search size={14} className="pointer-events-none absolute top-1.75 left-2 text-faint" />
-          <Input
-            role="searchbox"
-            aria-label="Search media"
-            placeholder="Search media"
-            value={filters.query}
-            onChange={({ target }) => change({ query: target.value })}
-            onKeyDown={emptySearch}
-            className="block h-7! pr-2! pl-7! text-xs! text-ellipsis"
-          />
-        </div>
+        <SearchInput
+          small
+          aria-label="Search media"
+          placeholder="Search media"
+          value={filters.query}
+          onChange={({ target }) => change({ query: target.value })}
+          onKeyDown={emptySearch}
+          className="w-32 min-w-20 shrink-100 @xl:w-44 @4xl:w-56"
+        />
         <div role="radiogroup" aria-label="View" className="ml-1.5 flex gap-0.5">
           {VIEWS.map(({ id, label, icon }) => (
             <IconButton

@@ -13,8 +13,8 @@ import {
   type Storyboard,
 } from "../../../src/shared/workspace/storyboard.ts";
 import { api } from "../../api.ts";
-import { toastError, type ScriptWork } from "../../planning/index.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { type ScriptWork } from "../../planning/index.ts";
+import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
 import { generatedWith, moveAsset, removeAsset, withDefaultModel } from "../model/board-edits.ts";

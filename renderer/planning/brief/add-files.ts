@@ -1,9 +1,8 @@
 import { plural } from "../../../src/shared/base/plural.ts";
 import type { Brief } from "../../../src/shared/workspace/brief.ts";
 import { api } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
-import { toastError } from "../work.ts";
 import { noteAssetsInBrief, type NotedAsset } from "./assets-section.ts";
 
 interface Drop {

@@ -3,9 +3,8 @@ import { Sparkles } from "lucide-react";
 import { useEffect, useState } from "react";
 import { api } from "../../api.ts";
 import { ReviewDialog } from "../../assistant/index.ts";
-import { Banner, Button } from "../../shell/kit/index.ts";
+import { Banner, Button, toastError } from "../../shell/kit/index.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
-import { toastError } from "../work.ts";
 import { highlightKeys, HIGHLIGHTS } from "./document/highlights.ts";
 
 /** While a change of the brief waits for review: the bar that keeps or undoes it, and its marks in the text. */

@@ -1,7 +1,6 @@
 import { lazy, Suspense } from "react";
 import { videoPaths, type VideoSummary } from "../../../src/shared/workspace/videos.ts";
-import { briefFile, useSyncedRecord, useWorkspaceChange } from "../../shell/workspace/index.ts";
-import { ReadError } from "../read-error.tsx";
+import { briefFile, ReadError, useSyncedRecord, useWorkspaceChange } from "../../shell/workspace/index.ts";
 
 const BriefView = lazy(async () => ({ default: (await import("./brief-view.tsx")).BriefView }));
 

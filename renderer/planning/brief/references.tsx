@@ -4,9 +4,14 @@ import { plural } from "../../../src/shared/base/plural.ts";
 import type { AssetEntry } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
 import { useFileSource } from "../../file-source.ts";
-import { IconButton, PreviewDialog, previewKindFor, type PreviewRequest } from "../../shell/kit/index.ts";
+import {
+  IconButton,
+  PreviewDialog,
+  previewKindFor,
+  toastError,
+  type PreviewRequest,
+} from "../../shell/kit/index.ts";
 import { useWorkspaceChange } from "../../shell/workspace/index.ts";
-import { toastError } from "../work.ts";
 
 /** A video's references, and what can be done with them. */
 export function useReferences(slug: string) {

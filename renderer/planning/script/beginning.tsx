@@ -1,6 +1,5 @@
 import { ListTree, Plus, SlidersHorizontal, WandSparkles } from "lucide-react";
-import { Button, GeneratingNotice, StageEmptyState } from "../../shell/kit/index.ts";
-import { Picture } from "../picture.tsx";
+import { Button, GeneratingNotice, StageArt, StageEmptyState } from "../../shell/kit/index.ts";
 
 const FEATURES = [
   { icon: WandSparkles, title: "Generate with AI", text: "Create a structured script from your brief." },
@@ -33,7 +32,7 @@ export const ScriptEmptyState = ({ onGenerate, onAdd }: { onGenerate: () => void
 
 /** A page of three speakers' lines, and the sound that they become. */
 const ScriptArt = () => (
-  <Picture>
+  <StageArt>
     <rect x="70" y="22" width="250" height="256" rx="14" className="fill-raised stroke-line drop-shadow-xl" />
     {["#c24479", "#7c6cf0", "#f0a06b"].map((colour, row) => (
       <g key={colour} transform={`translate(92 ${48 + row * 70})`}>
@@ -63,7 +62,7 @@ const ScriptArt = () => (
         className={bar < 7 ? "stroke-accent" : "stroke-line-strong"}
       />
     ))}
-  </Picture>
+  </StageArt>
 );
 
 const SKELETON_LINES = [3, 4, 2];

@@ -11,9 +11,8 @@ import {
   type Confirmation,
   type ToolbarAction,
 } from "../../shell/kit/index.ts";
-import { scriptFile, StageBar, useSyncedRecord } from "../../shell/workspace/index.ts";
+import { ReadError, scriptFile, StageBar, useSyncedRecord } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
-import { ReadError } from "../read-error.tsx";
 import { ScriptEmptyState, ScriptGeneratingState } from "./beginning.tsx";
 import { scriptTimeline } from "./model/timings.ts";
 import { hasWords, soundPath } from "./playback/sources.ts";

@@ -1,10 +1,10 @@
 import { plural } from "../../../src/shared/base/plural.ts";
 import type { Script } from "../../../src/shared/workspace/script.ts";
 import { api, ipcErrorMessage } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { toast, toastError } from "../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
-import { newId, onePerRecord, toastError } from "../work.ts";
+import { newId, onePerRecord } from "../work.ts";
 import { recastScript, type Recast } from "./model/recast.ts";
 import { removeSection } from "./model/recording.ts";
 import type { NewSpeaker } from "./model/speakers.ts";

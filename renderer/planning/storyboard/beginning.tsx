@@ -1,6 +1,5 @@
 import { Flag, GalleryHorizontal, Plus, WandSparkles } from "lucide-react";
-import { Button, GeneratingNotice, StageEmptyState } from "../../shell/kit/index.ts";
-import { Picture } from "../picture.tsx";
+import { Button, GeneratingNotice, StageArt, StageEmptyState } from "../../shell/kit/index.ts";
 
 export const SCENE_GRID =
   "grid grid-cols-2 gap-4 @[48rem]:grid-cols-3 @[96rem]:grid-cols-4 @[128rem]:grid-cols-5";
@@ -53,7 +52,7 @@ const SUNRISE = [
 ] as const;
 
 const StoryboardArt = () => (
-  <Picture>
+  <StageArt>
     {SUNRISE.map(([sky, x, y], index) => (
       <g key={sky} transform={`translate(${36 + (index % 2) * 170} ${34 + (index >> 1) * 138})`}>
         <rect width="158" height="126" rx="11" className="fill-raised stroke-line drop-shadow-xl" />
@@ -68,7 +67,7 @@ const StoryboardArt = () => (
         <rect x="12" y="111" width="108" height="5" rx="2.5" className="fill-line" />
       </g>
     ))}
-  </Picture>
+  </StageArt>
 );
 
 export const StoryboardGeneratingState = ({ aspect }: { aspect: number }) => (

@@ -1,6 +1,6 @@
 import type { Storyboard } from "../../../src/shared/workspace/storyboard.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { api } from "../../api.ts";
+import { toastError } from "../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
 import { onePerRecord } from "../work.ts";
@@ -37,7 +37,7 @@ export class FrameWork extends Store<string | null> {
       );
       await this.record.saved();
     } catch (error) {
-      toast.error(ipcErrorMessage(error) || "The storyboard image could not be generated.");
+      toastError(error, "The storyboard image could not be generated.");
     } finally {
       this.set(null);
     }

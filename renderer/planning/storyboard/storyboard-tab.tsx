@@ -14,6 +14,7 @@ import {
   type Confirmation,
 } from "../../shell/kit/index.ts";
 import {
+  ReadError,
   scriptFile,
   StageBar,
   storyboardFile,
@@ -21,7 +22,6 @@ import {
   useWorkspace,
 } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
-import { ReadError } from "../read-error.tsx";
 import { SCENE_GRID, StoryboardEmptyState, StoryboardGeneratingState } from "./beginning.tsx";
 import { SceneDialog, type DialogTab } from "./dialog/scene-dialog.tsx";
 import { frameWorkFor, type FrameWork } from "./frame-work.ts";

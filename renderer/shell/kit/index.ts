@@ -5,7 +5,7 @@
 
 // A page: both providers and the notices stand once around its screens.
 export { ThemeProvider, useTheme, type Theme, type ThemePreference } from "./controls/theme.tsx";
-export { Toaster, toast } from "./overlays/toast.tsx";
+export { Toaster, toast, toastError } from "./overlays/toast.tsx";
 export { HoverTooltip, Tooltip, TooltipProvider } from "./overlays/tooltip.tsx";
 export { useWidth } from "./dom/width.ts";
 
@@ -40,7 +40,7 @@ export { Tabs } from "./controls/tabs.tsx";
 
 // Inputs of dialogs and settings
 export { ownEscape } from "./fields/draft.ts";
-export { FormField, Input, TextArea } from "./fields/form.tsx";
+export { FormField, Input, SearchInput, TextArea } from "./fields/form.tsx";
 
 // Fields of property panels
 export { SegmentedField, ToggleField, type SegmentedFieldProps } from "./fields/choice-fields.tsx";
@@ -58,6 +58,7 @@ export { AppLogo } from "./controls/logo.tsx";
 export { Badge, Keys, Meter, Progress, type Tone } from "./controls/marks.tsx";
 export { Banner, DropOverlay, EmptyState } from "./controls/messages.tsx";
 export { GeneratingNotice } from "./stage/generating-notice.tsx";
+export { StageArt } from "./stage/stage-art.tsx";
 export { StageEmptyState } from "./stage/stage-empty-state.tsx";
 export { Centered, Spinner } from "./controls/spinner.tsx";
 

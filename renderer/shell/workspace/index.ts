@@ -7,6 +7,7 @@ export {
   WorkspaceProvider,
 } from "./context.tsx";
 export { fileDropKind, importDroppedMedia } from "./dropped-media.ts";
+export { ReadError } from "./records/read-error.tsx";
 export { briefFile, scriptFile, storyboardFile } from "./records/record-files.ts";
 export { StageBar } from "./stage-bar.tsx";
 export type { SyncedRecord } from "./records/synced-record.ts";

@@ -6,8 +6,7 @@ import {
   type StageCheck,
   type StageId,
 } from "../../../src/shared/workspace/workflow.ts";
-import { ipcErrorMessage } from "../../api.ts";
-import { Button, classes, Popover, toast, useToolbarDensity } from "../kit/index.ts";
+import { Button, classes, Popover, toast, toastError, useToolbarDensity } from "../kit/index.ts";
 import { useWorkspace } from "./context.tsx";
 
 /** At the end of a stage's toolbar: what it still needs, and its approval. An approved stage has none. */
@@ -32,7 +31,7 @@ export function StageBar({ stage }: { stage: StageId }) {
       });
       if (next && isStillThere) setTab(next);
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     } finally {
       setBusy(false);
     }

@@ -5,9 +5,8 @@ import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
 import type { BriefDetails } from "../../../../src/shared/workspace/brief.ts";
 import { api } from "../../../api.ts";
-import { FormatList } from "../../../shell/kit/index.ts";
+import { FormatList, toastError } from "../../../shell/kit/index.ts";
 import { useWorkspace } from "../../../shell/workspace/index.ts";
-import { toastError } from "../../work.ts";
 import { formatMinutes, parseMinutes } from "../document/length.ts";
 
 const TEXTS = [

@@ -1,4 +1,4 @@
-import { ArrowUpDown, Search, TriangleAlert, X } from "lucide-react";
+import { ArrowUpDown, TriangleAlert, X } from "lucide-react";
 import { useEffect, useRef, useState, type RefObject } from "react";
 import { plural } from "../../../../src/shared/base/plural.ts";
 import type { Voice } from "../../../../src/shared/voices.ts";
@@ -8,9 +8,9 @@ import {
   Button,
   Dialog,
   IconButton,
-  Input,
   Menu,
   MenuChoice,
+  SearchInput,
 } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import { FilterColumn } from "./filter-column.tsx";
@@ -90,16 +90,14 @@ function SearchBar({ library, field }: { library: VoiceLibrary; field: RefObject
         ))}
       </div>
       <div className="flex items-center gap-2">
-        <div className="relative flex flex-1 items-center">
-          <Search size={15} className="pointer-events-none absolute left-3 text-muted" />
-          <Input
-            ref={field}
-            aria-label="Search voices"
-            placeholder="Start typing to search…"
-            value={typed}
-            onChange={(event) => library.type(event.target.value)}
-            className="px-9!"
-          />
+        <SearchInput
+          ref={field}
+          aria-label="Search voices"
+          placeholder="Start typing to search…"
+          value={typed}
+          onChange={(event) => library.type(event.target.value)}
+          className="flex-1"
+        >
           {typed && (
             <IconButton
               size="sm"
@@ -109,7 +107,7 @@ function SearchBar({ library, field }: { library: VoiceLibrary; field: RefObject
               className="absolute right-1.5"
             />
           )}
-        </div>
+        </SearchInput>
         {scope === "library" && (
           <Menu
             align="end"

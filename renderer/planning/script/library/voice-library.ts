@@ -1,8 +1,7 @@
 import type { Voice } from "../../../../src/shared/voices.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
-import { toast } from "../../../shell/kit/index.ts";
+import { toast, toastError } from "../../../shell/kit/index.ts";
 import { LatestRequest, Store } from "../../../store.ts";
-import { toastError } from "../../work.ts";
 import { DEFAULT_FILTERS, type Filters } from "./filters.ts";
 
 const PAGE_SIZE = 30;

@@ -4,8 +4,16 @@ import { plural } from "../../../../src/shared/base/plural.ts";
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import type { Script } from "../../../../src/shared/workspace/script.ts";
 import { api } from "../../../api.ts";
-import { Badge, Banner, Button, Choice, Choices, Dialog, toast } from "../../../shell/kit/index.ts";
-import { toastError } from "../../work.ts";
+import {
+  Badge,
+  Banner,
+  Button,
+  Choice,
+  Choices,
+  Dialog,
+  toast,
+  toastError,
+} from "../../../shell/kit/index.ts";
 
 const isRecording = ({ assetKind }: AssetEntry) => assetKind === "video" || assetKind === "audio";
 const listRecordings = () =>

@@ -1,5 +1,5 @@
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { toast } from "../../kit/index.ts";
+import { api } from "../../../api.ts";
+import { toastError } from "../../kit/index.ts";
 
 /** The public pages, below the address of the service. */
 export const SITE = {
@@ -13,7 +13,7 @@ export const SITE = {
 /** Set for a build as VITE_SUPPORT_EMAIL. */
 const SUPPORT_EMAIL: string = import.meta.env.VITE_SUPPORT_EMAIL || "support@ostrel.example";
 
-const tell = (fallback: string) => (error: unknown) => void toast.error(ipcErrorMessage(error) || fallback);
+const tell = (fallback: string) => (error: unknown) => toastError(error, fallback);
 
 export const openPage = (path: (typeof SITE)[keyof typeof SITE]) =>
   api.account.openPublic(path).catch(tell("That page could not be opened."));

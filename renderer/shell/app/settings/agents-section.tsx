@@ -2,7 +2,7 @@ import { CircleCheck, Terminal } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AgentAccessStatus, AgentSetupResult } from "../../../../src/shared/app/agents.ts";
 import { api, ipcErrorMessage } from "../../../api.ts";
-import { Banner, Button, CopyButton, monoClass, toast } from "../../kit/index.ts";
+import { Banner, Button, CopyButton, monoClass, toastError } from "../../kit/index.ts";
 import { Card, Row, SectionHeading } from "./layout.tsx";
 
 export function AgentsSection() {
@@ -22,7 +22,7 @@ export function AgentsSection() {
       await work();
       await read();
     } catch (error) {
-      toast.error(ipcErrorMessage(error) || fallback);
+      toastError(error, fallback);
     } finally {
       setRunning(null);
     }

@@ -1,6 +1,6 @@
 import { useEffect, useState, type FormEvent } from "react";
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { Button, FormField, Input, toast } from "../../kit/index.ts";
+import { api } from "../../../api.ts";
+import { Button, FormField, Input, toast, toastError } from "../../kit/index.ts";
 
 /** `current` is the service in use, in the form that the process has given it. */
 export function ServiceUrlField({ current }: { current: string }) {
@@ -26,7 +26,7 @@ export function ServiceUrlField({ current }: { current: string }) {
       setCustom(serviceUrl !== undefined);
       toast.success("Service updated");
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   };
   const wanted = text.trim();

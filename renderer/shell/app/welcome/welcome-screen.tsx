@@ -3,7 +3,7 @@ import { useEffect, useId, useState, type ReactNode } from "react";
 import type { Listed, RecentWorkspace } from "../../../../src/shared/app/settings.ts";
 import { relativeTime } from "../../../../src/shared/base/times.ts";
 import type { WorkspaceInfo } from "../../../../src/shared/workspace/files.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
+import { api } from "../../../api.ts";
 import {
   AppLogo,
   AppMenuButton,
@@ -12,7 +12,7 @@ import {
   EmptyState,
   IconButton,
   monoClass,
-  toast,
+  toastError,
 } from "../../kit/index.ts";
 
 type Recent = Listed<RecentWorkspace>;
@@ -30,13 +30,13 @@ export function WelcomeScreen({ onOpenSettings }: { onOpenSettings: () => void }
     try {
       await open();
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     } finally {
       setBusy(false);
     }
   };
   const remove = (root: string) => {
-    api.workspace.removeRecent(root).then(setRecent, (error: unknown) => toast.error(ipcErrorMessage(error)));
+    api.workspace.removeRecent(root).then(setRecent, toastError);
   };
 
   return (

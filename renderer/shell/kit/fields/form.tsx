@@ -1,3 +1,4 @@
+import { Search } from "lucide-react";
 import { createContext, use, useId, type ComponentPropsWithRef, type ReactNode } from "react";
 import { classes } from "../dom/classes.ts";
 import { monoClass } from "./look.ts";
@@ -56,6 +57,30 @@ export function Input({ mono, className, ...props }: ComponentPropsWithRef<"inpu
       {...props}
       className={classes(BOX, "h-9 px-3", mono && monoClass, className)}
     />
+  );
+}
+
+/** An input with a magnifier. `className` places the whole; `children` lie over the input's end. */
+export function SearchInput({
+  small,
+  className,
+  children,
+  ...props
+}: ComponentPropsWithRef<"input"> & { small?: boolean }) {
+  return (
+    <div className={classes("relative flex items-center", className)}>
+      <Search
+        size={small ? 14 : 15}
+        className={classes("pointer-events-none absolute text-faint", small ? "left-2" : "left-3")}
+      />
+      <input
+        type="text"
+        role="searchbox"
+        {...props}
+        className={classes(BOX, "text-ellipsis", small ? "h-7 pr-2 pl-7 text-xs!" : "h-9 px-9")}
+      />
+      {children}
+    </div>
   );
 }
 

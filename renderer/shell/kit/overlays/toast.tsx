@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { toast as control, Toaster as Control } from "sonner";
+import { ipcErrorMessage } from "../../../api.ts";
 import { useTheme } from "../controls/theme.tsx";
 
 export interface NoticeOptions {
@@ -47,7 +48,7 @@ const notify =
     return show(title, { ...usual, ...look, ...ways, id });
   };
 
-/** Notices. Each way to show one answers what `dismiss` takes; so is the place that it was given. */
+/** Notices. `dismiss` takes what showing one returned, or the `id` that it was given. */
 export const toast = Object.assign(notify(control), {
   success: notify(control.success),
   error: notify(control.error, { duration: ERROR_MS }),
@@ -59,6 +60,11 @@ export const toast = Object.assign(notify(control), {
     control.dismiss(id ?? notice);
   },
 });
+
+/** Shows what was thrown, or the fallback when that has no message. */
+export function toastError(error: unknown, fallback = ""): undefined {
+  toast.error(ipcErrorMessage(error) || fallback);
+}
 
 /** Where notices appear, bottom right. Every page has one. */
 export function Toaster() {

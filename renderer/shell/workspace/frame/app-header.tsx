@@ -1,7 +1,7 @@
 import { ChevronDown, Clapperboard, Plus, Upload } from "lucide-react";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
+import { api } from "../../../api.ts";
 import {
   AppMenuButton,
   Button,
@@ -12,7 +12,7 @@ import {
   MenuSeparator,
   monoClass,
   Progress,
-  toast,
+  toastError,
 } from "../../kit/index.ts";
 import { tabLock, useWorkspace } from "../index.ts";
 import { useRenderStatus } from "./render-status.ts";
@@ -96,7 +96,7 @@ function RenderMenu({ isRendering }: { isRendering: boolean }) {
   const unlocked = workflow?.stages.some(({ id, unlocked }) => id === "video" && unlocked);
   const isDisabled = !activeVideo || isRendering || !!activeVideo.error || !unlocked;
   const render = (video: VideoSummary, format: string) => {
-    api.render.start(video.slug, format).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+    api.render.start(video.slug, format).catch(toastError);
   };
   return (
     <Menu

@@ -2,8 +2,16 @@ import { Clapperboard } from "lucide-react";
 import { useId, useRef, useState, type FormEvent, type KeyboardEvent } from "react";
 import { FORMAT_PRESETS, toFormat } from "../../../../src/shared/formats.ts";
 import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { Button, Dialog, FormField, Input, PrimaryFormatPicker, TextArea, toast } from "../../kit/index.ts";
+import { api } from "../../../api.ts";
+import {
+  Button,
+  Dialog,
+  FormField,
+  Input,
+  PrimaryFormatPicker,
+  TextArea,
+  toastError,
+} from "../../kit/index.ts";
 import { useWorkspace } from "../index.ts";
 
 const TITLE_LENGTH = 120;
@@ -40,7 +48,7 @@ export function CreateVideoDialog() {
       close();
       setTab("brief");
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     } finally {
       setBusy(false);
     }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { RenderStatus } from "../../../../src/shared/render/status.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { toast } from "../../kit/index.ts";
+import { api } from "../../../api.ts";
+import { toast, toastError } from "../../kit/index.ts";
 
 const DONE_MS = 12_000;
 
@@ -26,7 +26,7 @@ export function useRenderStatus(): RenderStatus {
 function tellDone(outputs: readonly string[]): void {
   const [first] = outputs;
   const reveal = () => {
-    api.render.showInFolder(first!).catch((error: unknown) => toast.error(ipcErrorMessage(error)));
+    api.render.showInFolder(first!).catch(toastError);
   };
   toast.success("Render complete", {
     duration: DONE_MS,

@@ -3,8 +3,18 @@ import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
 import { stableJson } from "../../../../src/shared/base/hash.ts";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { Button, FormatList, FormField, Input, monoClass, Select, TextArea, toast } from "../../kit/index.ts";
+import { api } from "../../../api.ts";
+import {
+  Button,
+  FormatList,
+  FormField,
+  Input,
+  monoClass,
+  Select,
+  TextArea,
+  toast,
+  toastError,
+} from "../../kit/index.ts";
 import { useWorkspace } from "../index.ts";
 
 const FRAME_RATES = ["24", "25", "30", "50", "60"].map((value) => ({ value, label: `${value} fps` }));
@@ -41,7 +51,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
       await refresh();
       toast.success("Video settings saved");
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   };
   const saveFormats = async (formats: VideoFormat[]) => {
@@ -50,7 +60,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
       await api.videos.updateSettings(video.slug, { formats });
       await refresh();
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
       edit({ formats: video.formats });
     }
   };

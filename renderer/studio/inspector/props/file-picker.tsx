@@ -1,9 +1,9 @@
-import { File, Film, Image, Import, Music, Search } from "lucide-react";
+import { File, Film, Image, Import, Music } from "lucide-react";
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
+import { api } from "../../../api.ts";
 import { fileSource, useFileSource } from "../../../file-source.ts";
-import { Button, classes, Dialog, Input, PlayButton, toast } from "../../../shell/kit/index.ts";
+import { Button, classes, Dialog, PlayButton, SearchInput, toastError } from "../../../shell/kit/index.ts";
 import { matches, type FileKind } from "./file-kinds.ts";
 
 export const FILE_KIND_ICON = { image: Image, video: Film, audio: Music, media: File };
@@ -58,7 +58,7 @@ export function FilePickerDialog({ open, onClose, kind, value, onPick }: FilePic
       setImports((count) => count + 1);
       setSelected(first.path);
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   };
   const choose = (path: string) => {
@@ -91,17 +91,12 @@ export function FilePickerDialog({ open, onClose, kind, value, onPick }: FilePic
         </>
       }
     >
-      <div className="relative">
-        <Search className="pointer-events-none absolute top-2.5 left-3 size-4 text-faint" />
-        <Input
-          type="search"
-          aria-label="Search files"
-          placeholder="Search files"
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          className="pl-9!"
-        />
-      </div>
+      <SearchInput
+        aria-label="Search files"
+        placeholder="Search files"
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+      />
       <div
         role="listbox"
         aria-label="Files"

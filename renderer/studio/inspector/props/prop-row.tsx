@@ -1,5 +1,6 @@
 import { ChevronRight, Plus } from "lucide-react";
 import { memo, useState, type FocusEvent, type ReactNode } from "react";
+import { plural } from "../../../../src/shared/base/plural.ts";
 import {
   classes,
   rowGridClass,
@@ -130,7 +131,7 @@ const Guides = ({ depth }: { depth: number }) =>
 /** How much is in it; a closed object shows the first text that it holds, which tells one item from the next. */
 function summary(container: Props | unknown[], open: boolean): string {
   const values = Object.values(container);
-  const count = `${values.length} ${Array.isArray(container) ? "item" : "field"}${values.length === 1 ? "" : "s"}`;
+  const count = plural(values.length, Array.isArray(container) ? "item" : "field");
   if (open || Array.isArray(container)) return count;
   return values.find((value): value is string => typeof value === "string" && value.trim() !== "") ?? count;
 }

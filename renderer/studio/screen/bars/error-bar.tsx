@@ -1,8 +1,7 @@
 import { CircleAlert, Sparkles } from "lucide-react";
 import { useState } from "react";
 import type { Diagnostic } from "../../../../src/shared/studio-protocol.ts";
-import { ipcErrorMessage } from "../../../api.ts";
-import { Banner, Button, toast } from "../../../shell/kit/index.ts";
+import { Banner, Button, toastError } from "../../../shell/kit/index.ts";
 import { askAssistantToFix, ProblemMenu, problemText } from "../../stage/problems/index.ts";
 
 export interface ErrorBarProps {
@@ -20,7 +19,7 @@ export function ErrorBar({ errors, onShowProblems, onReload }: ErrorBarProps) {
     try {
       await onReload();
     } catch (error) {
-      toast.error(ipcErrorMessage(error) || "Couldn't reload the components");
+      toastError(error, "Couldn't reload the components");
     } finally {
       setReloading(false);
     }

@@ -1,11 +1,9 @@
+import { StageArt } from "../../../shell/kit/index.ts";
+
 /** A picture that grows out of its clips. */
 export const TimelineArt = () => (
-  <svg viewBox="0 0 400 330" className="w-full overflow-visible">
+  <StageArt>
     <defs>
-      <radialGradient id="video-glow">
-        <stop offset="0" stopColor="var(--accent)" stopOpacity="0.24" />
-        <stop offset="1" stopColor="var(--accent)" stopOpacity="0" />
-      </radialGradient>
       <linearGradient id="video-sky" x1="0" y1="0" x2="0.4" y2="1">
         <stop offset="0" stopColor="#3a1030" />
         <stop offset="0.6" stopColor="#a12f69" />
@@ -18,7 +16,6 @@ export const TimelineArt = () => (
         <feDropShadow dx="0" dy="10" stdDeviation="12" floodColor="#1a0612" floodOpacity="0.26" />
       </filter>
     </defs>
-    <ellipse cx="200" cy="160" rx="215" ry="160" fill="url(#video-glow)" />
 
     <g filter="url(#video-shadow)">
       <rect x="52" y="26" width="296" height="166" rx="10" fill="url(#video-sky)" />
@@ -49,13 +46,8 @@ export const TimelineArt = () => (
     <g className="fill-accent">
       <rect x="199" y="214" width="2" height="92" rx="1" />
       <circle cx="200" cy="214" r="5.5" />
-      <path d="M374 34c1.5 8 4 10.5 12 12-8 1.5-10.5 4-12 12-1.5-8-4-10.5-12-12 8-1.5 10.5-4 12-12Z" />
-      <path
-        d="M28 150c1 5.5 2.700 7.200 8 8-5.3 1-7 2.700-8 8-1-5.3-2.700-7-8-8 5.3-.8 7-2.500 8-8Z"
-        opacity="0.7"
-      />
     </g>
-  </svg>
+  </StageArt>
 );
 
 /** Half the heights of the bars under the clips. */

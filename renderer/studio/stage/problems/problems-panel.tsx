@@ -1,4 +1,5 @@
 import { CircleAlert, CircleCheck, Sparkles, TriangleAlert } from "lucide-react";
+import { plural } from "../../../../src/shared/base/plural.ts";
 import type { Diagnostic, DiagnosticSource } from "../../../../src/shared/studio-protocol.ts";
 import { Button, classes, monoClass } from "../../../shell/kit/index.ts";
 import { askAssistantToFix } from "./fix-requests.ts";
@@ -12,8 +13,6 @@ const SOURCE_LABEL: Record<DiagnosticSource, string> = {
   hang: "Unresponsive",
   manifest: "Timeline",
 };
-
-const count = (number: number, word: string) => `${number} ${word}${number === 1 ? "" : "s"}`;
 
 export interface ProblemsPanelProps {
   diagnostics: readonly Diagnostic[];
@@ -37,8 +36,8 @@ export function ProblemsPanel({ diagnostics, onSelectClip }: ProblemsPanelProps)
     <div className="flex size-full flex-col">
       <div className="flex h-9 shrink-0 items-center justify-between gap-3 border-b border-line pr-2 pl-4 text-xs text-muted">
         <span>
-          {errors.length > 0 ? count(errors.length, "error") : "No errors"}
-          {warnings.length > 0 && ` · ${count(warnings.length, "warning")}`}
+          {errors.length > 0 ? plural(errors.length, "error") : "No errors"}
+          {warnings.length > 0 && ` · ${plural(warnings.length, "warning")}`}
         </span>
         <Button
           size="sm"

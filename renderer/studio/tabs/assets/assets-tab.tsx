@@ -1,7 +1,8 @@
 import { Download, Images } from "lucide-react";
 import { useState } from "react";
+import { plural } from "../../../../src/shared/base/plural.ts";
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
+import { api } from "../../../api.ts";
 import { useFileDrop } from "../../../assistant/index.ts";
 import {
   Button,
@@ -11,6 +12,7 @@ import {
   MenuLabel,
   PreviewDialog,
   toast,
+  toastError,
   ViewToolbar,
   type PreviewRequest,
 } from "../../../shell/kit/index.ts";
@@ -28,8 +30,6 @@ type Filter = (typeof FILTERS)[number]["value"];
 /** Stills that only the brief shows. */
 const CONCEPTS = "assets/images/concepts/";
 
-const count = (number: number, word: string) => `${number} ${word}${number === 1 ? "" : "s"}`;
-
 /** The workspace's own media. */
 export function AssetsTab() {
   const { data: assets = [], reload } = useWorkspaceQuery(() => api.files.assets(), []);
@@ -42,14 +42,14 @@ export function AssetsTab() {
   const importFiles = async () => {
     const imported = await api.files.importAssets().catch(() => []);
     if (imported.length === 0) return;
-    toast.success(`Imported ${count(imported.length, "file")}`);
+    toast.success(`Imported ${plural(imported.length, "file")}`);
     reload();
   };
   const { dragging, dropProps } = useFileDrop({
     onFiles: async (files) => {
       const added = await addFiles(files);
       if (added === 0) return;
-      toast.success(`Added ${count(added, "asset")}`);
+      toast.success(`Added ${plural(added, "asset")}`);
       reload();
     },
   });
@@ -119,7 +119,7 @@ async function addFiles(files: readonly File[]): Promise<number> {
       await importDroppedMedia(file);
       added++;
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     }
   }
   return added;

@@ -1,4 +1,5 @@
 import { Box } from "lucide-react";
+import { plural } from "../../../../src/shared/base/plural.ts";
 import type { ComponentThumbnailResult } from "../../../../src/shared/studio-protocol.ts";
 import type { ComponentEntry } from "../../../../src/shared/workspace/files.ts";
 import { referenceDragProps } from "../../../assistant/index.ts";
@@ -44,5 +45,5 @@ export function ComponentRow({ component, thumbnail, active, inVideo, onSelect }
 function usageText(usages: ComponentEntry["usages"]): string {
   if (usages.length === 0) return "Not used yet";
   const videos = new Set(usages.map(({ video }) => video)).size;
-  return `${usages.length} clip${usages.length === 1 ? "" : "s"}${videos > 1 ? ` in ${videos} videos` : ""}`;
+  return `${plural(usages.length, "clip")}${videos > 1 ? ` in ${videos} videos` : ""}`;
 }

@@ -1,7 +1,7 @@
 import { fieldsOf } from "../../../../src/shared/base/objects.ts";
 import { recall, remember } from "../../../local-storage.ts";
-import { api, ipcErrorMessage } from "../../../api.ts";
-import { toast } from "../../../shell/kit/index.ts";
+import { api } from "../../../api.ts";
+import { toastError } from "../../../shell/kit/index.ts";
 import { LatestRequest, Store } from "../../../store.ts";
 
 export interface SourceState {
@@ -62,7 +62,7 @@ export class ComponentSource extends Store<SourceState> {
       this.#reads.start(); // What was read before is out of date.
       this.set({ ...this.state, disk: draft, conflict: null });
     } catch (error) {
-      toast.error(ipcErrorMessage(error));
+      toastError(error);
     } finally {
       this.set({ ...this.state, saving: false });
     }

@@ -1,9 +1,8 @@
-import { Search } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { ComponentEntry } from "../../../../src/shared/workspace/files.ts";
 import { api } from "../../../api.ts";
 import { componentRequests } from "../../../assistant/index.ts";
-import { Centered, ConfirmDialog, Input, type Confirmation } from "../../../shell/kit/index.ts";
+import { Centered, ConfirmDialog, SearchInput, type Confirmation } from "../../../shell/kit/index.ts";
 import { useWorkspace, useWorkspaceQuery } from "../../../shell/workspace/index.ts";
 import { ComponentRow } from "./component-row.tsx";
 import { sourceOf, unsavedComponent } from "./component-source.ts";
@@ -47,15 +46,13 @@ export function ComponentsTab() {
   return (
     <div className="flex min-h-0 flex-1">
       <div className="flex w-[min(340px,45%)] shrink-0 flex-col border-r border-line bg-panel">
-        <div className="relative border-b border-line p-2">
-          <Search size={14} className="absolute top-1/2 left-4.5 -translate-y-1/2 text-muted" />
-          <Input
-            type="search"
+        <div className="border-b border-line p-2">
+          <SearchInput
+            small
             aria-label="Filter components"
             placeholder="Filter components"
             value={filter}
             onChange={(event) => setFilter(event.target.value)}
-            className="h-8! pl-8!"
           />
         </div>
         <div className="min-h-0 flex-1 overflow-y-auto p-1.5">

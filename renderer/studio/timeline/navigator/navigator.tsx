@@ -12,7 +12,7 @@ import {
 } from "react";
 import { clamp } from "../../../../src/shared/base/numbers.ts";
 import { formatNodeDuration } from "../../../../src/shared/base/times.ts";
-import { classes, Tooltip, useReducedMotion, useWheel } from "../../../shell/kit/index.ts";
+import { classes, Tooltip, useReducedMotion, useWheel, useWidth } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import type { TimelineProps } from "../../inputs.ts";
 import { turnWheel } from "../view/gestures.ts";
@@ -266,19 +266,6 @@ const PlayheadMark = ({
     className="pointer-events-none absolute -inset-y-0.5 -ml-px w-0.5 rounded-full bg-accent"
   />
 );
-
-function useWidth(ref: RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(0);
-  useLayoutEffect(() => {
-    const element = ref.current!;
-    const measure = () => setWidth(element.clientWidth);
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    measure();
-    return () => observer.disconnect();
-  }, [ref]);
-  return width;
-}
 
 /** After a change of level the thumb comes from where the clip lies on the outer one. */
 function useIntro(thumb: RefObject<HTMLElement | null>, intro: Intro | null, trackPx: number) {

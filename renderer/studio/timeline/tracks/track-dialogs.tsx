@@ -1,5 +1,6 @@
 import { Info, Layers } from "lucide-react";
 import { memo, useId, useRef, useState, type SubmitEvent } from "react";
+import { plural } from "../../../../src/shared/base/plural.ts";
 import type { Track } from "../../../../src/shared/schema/browser.ts";
 import { Button, classes, Dialog, FormField, Input, TextArea } from "../../../shell/kit/index.ts";
 import { trackTitle } from "./rows.ts";
@@ -160,7 +161,7 @@ export const DeleteTrackDialog = memo(function DeleteTrackDialog({
       onClose={onClose}
       width={420}
       title={shown && `Delete “${trackTitle(shown)}”?`}
-      description={`This removes the track and its ${count} ${count === 1 ? "clip" : "clips"} from the timeline. You can undo it afterwards.`}
+      description={`This removes the track and its ${plural(count, "clip")} from the timeline. You can undo it afterwards.`}
       footer={
         <>
           <Button onClick={onClose}>Keep track</Button>

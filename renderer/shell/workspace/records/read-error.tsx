@@ -1,8 +1,8 @@
 import { TriangleAlert } from "lucide-react";
-import type { StageId } from "../../src/shared/workspace/workflow.ts";
-import { Banner, Button, EmptyState } from "../shell/kit/index.ts";
-import type { SyncedRecord } from "../shell/workspace/index.ts";
-import { useStore } from "../store.ts";
+import type { StageId } from "../../../../src/shared/workspace/workflow.ts";
+import { Banner, Button, EmptyState } from "../../kit/index.ts";
+import type { SyncedRecord } from "./synced-record.ts";
+import { useStore } from "../../../store.ts";
 
 /** Why a stage's file can't be read: in place of the tab, or above what was read before. Nothing while it can. */
 export function ReadError({ stage, record }: { stage: StageId; record: SyncedRecord<any> }) {
