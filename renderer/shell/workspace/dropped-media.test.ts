@@ -1,8 +1,9 @@
 import { expect, test, vi } from "vitest";
+import { MAX_PASTED_BYTES } from "../../../src/shared/workspace/files.ts";
 
 const files = { pathForFile: vi.fn(), importAssetPaths: vi.fn(), importAssetData: vi.fn() };
 vi.stubGlobal("window", { api: { files } });
-const { dropKind, fileNameForPaste, importDroppedMedia, PASTE_LIMIT } = await import("./dropped-media.ts");
+const { dropKind, fileNameForPaste, importDroppedMedia } = await import("./dropped-media.ts");
 
 test.each([
   ["clip.MOV", "media"],
@@ -36,6 +37,6 @@ test("a file on disk is copied there, pasted bytes are sent up to a limit", asyn
   files.importAssetData.mockResolvedValue(entry);
   expect(await importDroppedMedia(new File([new Uint8Array([1, 2])], "", { type: "image/png" }))).toBe(entry);
   expect(files.importAssetData.mock.lastCall).toEqual(["pasted.png", new Uint8Array([1, 2])]);
-  const large = { name: "", type: "video/mp4", size: PASTE_LIMIT + 1 } as File; // has no bytes to read
+  const large = { name: "", type: "video/mp4", size: MAX_PASTED_BYTES + 1 } as File; // has no bytes to read
   await expect(importDroppedMedia(large)).rejects.toThrow("That file is too large to paste.");
 });

@@ -1,8 +1,11 @@
-import { AUDIO, IMAGE, VIDEO, type AssetEntry } from "../../../src/shared/workspace/files.ts";
+import {
+  AUDIO,
+  checkPastedSize,
+  IMAGE,
+  VIDEO,
+  type AssetEntry,
+} from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
-
-/** Pasted files are sent as bytes, so they have a limit. Bytes. */
-export const PASTE_LIMIT = 32 * 1024 * 1024;
 
 const NOTES: ReadonlySet<string> = new Set([".pdf", ".txt", ".md"]);
 
@@ -42,8 +45,6 @@ export async function importDroppedMedia(file: File): Promise<AssetEntry> {
     if (!entry) throw new Error("Drop a photo, image, audio file, or video.");
     return entry;
   }
-  if (file.size > PASTE_LIMIT) {
-    throw new Error("That file is too large to paste. Drop it from Finder instead.");
-  }
+  checkPastedSize(file.size);
   return api.files.importAssetData(fileNameForPaste(file), new Uint8Array(await file.arrayBuffer()));
 }

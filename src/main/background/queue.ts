@@ -1,4 +1,4 @@
-import { errorText } from "../../shared/base/errors.ts";
+import { writeErrorText } from "../../shared/base/errors.ts";
 import { Listeners } from "../../shared/base/listeners.ts";
 import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
 import { cancelled, untilCancelled } from "./cancellation.ts";
@@ -34,12 +34,6 @@ interface BackgroundTask extends QueuedJob {
 
 const statusId = (root: string, key: string, preview: boolean) => JSON.stringify([root, key, preview]);
 const taskId = ({ root, key, range }: QueuedJob) => JSON.stringify([root, key, range?.start, range?.count]);
-
-/** ffmpeg reports a full disk in several lines, each with a path of the cache. */
-const failureText = (error: unknown): string =>
-  /no space left on device/i.test(errorText(error))
-    ? "The disk is full. Free some space and try again."
-    : errorText(error);
 
 /** The background jobs of all workspaces, run one at a time, the most urgent first; and the last status of each. */
 export class JobQueue {
@@ -145,7 +139,7 @@ export class JobQueue {
     const run = () => task.run(signal, (state) => !signal.aborted && this.#emit(task, state));
     const failure = await run()
       .catch((error) => (signal.aborted ? Promise.reject(error) : run())) // One silent retry.
-      .then(() => null, failureText);
+      .then(() => null, writeErrorText);
     this.#active = null;
     if (failure === null) {
       if (!task.range) this.generation++;

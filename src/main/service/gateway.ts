@@ -1,6 +1,6 @@
 import type { createGateway } from "ai";
 import type { AccountIssue } from "../../shared/app/account.ts";
-import { fieldsOf } from "../../shared/base/objects.ts";
+import { fieldsOf, isText, parseObject } from "../../shared/base/objects.ts";
 import { accountKey } from "./account.ts";
 import { serviceEndpoint } from "./address.ts";
 import { parseAccountIssue } from "./issues.ts";
@@ -59,12 +59,4 @@ function errorChain(error: unknown, depth: number): Record<string, unknown>[] {
   return [link, ...errorChain(link.cause, depth - 1), ...errorChain(link.lastError, depth - 1)];
 }
 
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
-
-function parseBody(body: unknown): Record<string, unknown> {
-  try {
-    return fieldsOf(JSON.parse(body as string));
-  } catch {
-    return {};
-  }
-}
+const parseBody = (body: unknown) => fieldsOf(parseObject(String(body)));

@@ -1,4 +1,5 @@
 import type { Agent } from "undici";
+import { parseObject } from "../../shared/base/objects.ts";
 import { accountKey, current, notifyAccountIssue, write } from "./account.ts";
 import { serviceEndpoint, serviceUrl } from "./address.ts";
 import { parseAccountIssue } from "./issues.ts";
@@ -101,12 +102,3 @@ async function hearIssue(body: unknown, sent: Headers): Promise<void> {
 
 const isJson = (response: Response): boolean =>
   response.headers.get("content-type")?.includes("application/json") ?? false;
-
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" ? (value as Record<string, unknown> | null) : null;
-  } catch {
-    return null;
-  }
-}

@@ -1,4 +1,5 @@
 import type { AccountStatus } from "../../shared/app/account.ts";
+import { isText } from "../../shared/base/objects.ts";
 import { accountStatus, current, write } from "./account.ts";
 import { serviceUrl } from "./address.ts";
 import { call, UNEXPECTED_RESPONSE } from "./requests.ts";
@@ -30,5 +31,3 @@ export async function signOut(): Promise<AccountStatus> {
   await write(null);
   return accountStatus();
 }
-
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -7,6 +7,7 @@ import { describeCompilerCrash, isCompilerCrash } from "../../shared/component-p
 import { errorText } from "../../shared/base/errors.ts";
 import { SerialQueue } from "../../shared/base/serial-queue.ts";
 import { type CompiledModule, type Diagnostic, type ModuleId } from "../../shared/studio-protocol.ts";
+import { realPath } from "../workspace/index.ts";
 import { filePolicy, refusedFile, withoutSourceMap } from "./file-policy.ts";
 import { type Draft, importPolicy } from "./import-policy.ts";
 import { lint, shownLine } from "./lint.ts";
@@ -54,7 +55,7 @@ export class ComponentCompiler {
   #programRun = programRun;
 
   constructor(root: string) {
-    this.root = realPath(root);
+    this.root = realPath(path.resolve(root));
   }
 
   /** Every component that has been built, well or badly, in the order of first builds. */
@@ -330,13 +331,5 @@ const isComponentFailure = (error: unknown): error is esbuild.BuildFailure =>
 let latestFailure = 0;
 /** In milliseconds; never the same twice, so that no failure passes for an earlier one. */
 const failureTime = (): number => (latestFailure = Math.max(Date.now(), latestFailure + 1));
-
-function realPath(folder: string): string {
-  try {
-    return fs.realpathSync(folder);
-  } catch {
-    return path.resolve(folder);
-  }
-}
 
 const ignore = (): void => undefined;

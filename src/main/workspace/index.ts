@@ -26,4 +26,4 @@ export {
 export { placeFile } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";
-export { removeLink, temporaryFor, writeFile, writeJson } from "./write-file.ts";
+export { isLink, removeLink, temporaryFor, writeFile, writeJson } from "./write-file.ts";

@@ -86,7 +86,7 @@ function refuseReadOnly(file: string, mode: number): void {
 }
 
 /** Of a real path, only a link to something missing is one. */
-const isLink = (file: string): boolean =>
+export const isLink = (file: string): boolean =>
   fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 
 const LEFT_BEHIND_MS = 60 * 60 * 1000;

@@ -125,3 +125,11 @@ export function slugify(title: string): string {
     .slice(0, 48);
   return slug || "video";
 }
+
+/** Pasted files are sent as bytes, so they have a limit. */
+export const MAX_PASTED_BYTES = 32 * 1024 * 1024;
+
+export function checkPastedSize(bytes: number): void {
+  if (bytes > MAX_PASTED_BYTES)
+    throw new Error("That file is too large to paste. Drop it from Finder instead.");
+}

@@ -120,3 +120,9 @@ export function whyNotNarrated(
   if (speakerMode(speaker) === "manual") return `${speaker?.name || "a manual speaker"} records it`;
   return speakerMode(speaker) === "voice" && speaker?.voiceId ? undefined : "no voice chosen";
 }
+
+export function requireSection(script: Script, sectionId: string): ScriptSection {
+  const section = script.sections.find(({ id }) => id === sectionId);
+  if (!section) throw new Error("That script section no longer exists.");
+  return section;
+}

@@ -3,6 +3,7 @@ import path from "node:path";
 import type { VideoSettings } from "../../../shared/media/video-models.ts";
 import { assetKind, type AssetEntry, type AssetKind } from "../../../shared/workspace/files.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
+import { requireSection } from "../../../shared/workspace/script.ts";
 import {
   mediaItems,
   newMediaItemId,
@@ -103,8 +104,7 @@ export async function attachNarrationFile({
   if (assetKind(source) !== "audio") throw new Error("Choose an audio file.");
   const [file] = await workspace.importMedia([source]);
   const script = workspace.getScript(slug);
-  const section = script.sections.find(({ id }) => id === sectionId);
-  if (!section) throw new Error("That script section no longer exists.");
+  const section = requireSection(script, sectionId);
   section.audio = file!.path;
   delete section.durationSeconds;
   delete section.alignment;

@@ -1,9 +1,9 @@
 import { normaliseCleanup } from "../../../shared/narration/cleanup.ts";
 import type { CleanupPreview } from "../../../shared/narration/session.ts";
+import { requireSection } from "../../../shared/workspace/script.ts";
 import { resolveInside, type Workspace } from "../../workspace/index.ts";
 import { narrationPaths } from "../session/files.ts";
 import { CancellableJobs } from "../session/jobs.ts";
-import { requireSection } from "../session/script.ts";
 import { StagedFiles } from "../session/staged-files.ts";
 import { levelSection, measureSection, sourceFor } from "./master.ts";
 

@@ -6,7 +6,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { alignmentPathFor } from "../../../shared/transcript.ts";
 import type { ScriptSection } from "../../../shared/workspace/script.ts";
-import { isFolderName, resolveInside, writeJson, type Workspace } from "../../workspace/index.ts";
+import { isFolderName, isLink, resolveInside, writeJson, type Workspace } from "../../workspace/index.ts";
 
 /** Returns workspace paths. Throws for an id that isn't one plain name. */
 export function narrationPaths(slug: string) {
@@ -63,8 +63,6 @@ export function writablePath({ root }: Workspace, file: string): string {
 }
 
 const IN_NARRATION = /^videos\/[^/]+\/narration(\/|$)/;
-const isLink = (file: string) => fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink();
-
 /** Writes a JSON file of the narration folder, in place of a link and not through it. */
 export function writeRecord(workspace: Workspace, file: string, record: unknown): void {
   const absolute = writablePath(workspace, file);

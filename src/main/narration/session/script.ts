@@ -1,4 +1,9 @@
-import { speakerMode, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
+import {
+  requireSection,
+  speakerMode,
+  type Script,
+  type ScriptSection,
+} from "../../../shared/workspace/script.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import type { Workspace } from "../../workspace/index.ts";
 
@@ -7,12 +12,6 @@ export const speakerOf = (script: Script, { speakerId }: ScriptSection) =>
 
 export const isManual = (script: Script, section: ScriptSection): boolean =>
   speakerMode(speakerOf(script, section)) === "manual";
-
-export function requireSection(script: Script, sectionId: string): ScriptSection {
-  const section = script.sections.find(({ id }) => id === sectionId);
-  if (!section) throw new Error("That script section no longer exists.");
-  return section;
-}
 
 /** Returns a section that may be recorded now. */
 export function sectionFor(workspace: Workspace, slug: string, sectionId: string): ScriptSection {

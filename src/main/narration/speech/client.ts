@@ -1,4 +1,4 @@
-import { asPlainObject, fieldsOf } from "../../../shared/base/objects.ts";
+import { fieldsOf, parseObject } from "../../../shared/base/objects.ts";
 import {
   accountKey,
   serviceEndpoint,
@@ -91,12 +91,4 @@ function explain({ error, detail }: Record<string, unknown>): string | undefined
 function messageOf(value: unknown): string | undefined {
   const { message } = fieldsOf(value);
   return typeof message === "string" && message ? message : undefined;
-}
-
-function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    return asPlainObject(JSON.parse(text));
-  } catch {
-    return null;
-  }
 }

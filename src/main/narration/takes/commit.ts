@@ -12,12 +12,13 @@ import {
 } from "../../../shared/narration/take-edits.ts";
 import { alignmentFromWords } from "../../../shared/transcript.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { requireSection } from "../../../shared/workspace/script.ts";
 import { probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { existsInside, type Workspace } from "../../workspace/index.ts";
 import { mp3Args, muxArgs, runGraph } from "../encoding.ts";
 import { narrationPaths, removeFiles } from "../session/files.ts";
 import { beforeQuitting, exclusive } from "../session/jobs.ts";
-import { acceptScriptReview, isManual, requireSection, withSections } from "../session/script.ts";
+import { acceptScriptReview, isManual, withSections } from "../session/script.ts";
 import { readEntry, requireEntry, updateSection } from "../session/session.ts";
 import { StagedFiles } from "../session/staged-files.ts";
 import { atFrames, cutGraph, probeSoundStart } from "./cut.ts";

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
-import { errorText } from "../../../shared/base/errors.ts";
+import { writeErrorText } from "../../../shared/base/errors.ts";
 import { metaFolder, metaPath } from "../../workspace/index.ts";
 
 const FOLDER = "tmp/narration";
@@ -40,10 +40,8 @@ export class TakePart {
   }
 }
 
-function explain(cause: NodeJS.ErrnoException): never {
-  const reason =
-    cause.code === "ENOSPC" ? "The disk is full. Free some space and try again." : errorText(cause);
-  throw new Error(`The recording couldn't be saved. ${reason}`, { cause });
+function explain(cause: unknown): never {
+  throw new Error(`The recording couldn't be saved. ${writeErrorText(cause)}`, { cause });
 }
 
 /** Deletes the parts of takes that an earlier run of the app never finished. */

@@ -1,13 +1,11 @@
 import fs from "node:fs";
 import path from "node:path";
 import type { FileFilter } from "../../../platform/contract.ts";
-import { AUDIO, IMAGE, VIDEO } from "../../../shared/workspace/files.ts";
+import { AUDIO, checkPastedSize, IMAGE, VIDEO } from "../../../shared/workspace/files.ts";
 import { componentPreview, componentThumbnail } from "../../studio/previews/index.ts";
 import { resolveInside, toRel, type Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
-
-const MAX_PASTED_BYTES = 32 * 1024 * 1024;
 
 /** As a dialog wants them, without their dots. */
 export const extensions = (set: ReadonlySet<string>): string[] => [...set].map((one) => one.slice(1));
@@ -84,9 +82,7 @@ export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsO
   "files:importAssetData": async (request, fileName, data) => {
     const workspace = workspaces.requireWorkspace(request);
     if (!(data instanceof Uint8Array)) throw new Error("That file could not be read.");
-    if (data.length > MAX_PASTED_BYTES) {
-      throw new Error("That file is too large to paste. Drop it from Finder instead.");
-    }
+    checkPastedSize(data.length);
     const imported = await workspace.importMediaBytes({ fileName, data });
     workspaces.notifyImported(request, [imported]);
     return imported;

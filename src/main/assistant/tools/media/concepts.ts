@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { imageMediaType } from "../../../../shared/assistant/attachments.ts";
 import { errorText } from "../../../../shared/base/errors.ts";
+import { plural } from "../../../../shared/base/plural.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
 import { generateConceptImage } from "../../../media/index.ts";
 import { existsInside } from "../../../workspace/index.ts";
@@ -14,7 +15,7 @@ export function conceptDuration(seconds: number | null): string | null {
   if (!seconds || seconds <= 0) return null;
   if (seconds < 60) return `${seconds} seconds`;
   const [minutes, rest] = [Math.floor(seconds / 60), Math.round(seconds % 60)];
-  return joined(" ", minutes === 1 ? "1 minute" : `${minutes} minutes`, rest > 0 && `${rest} seconds`);
+  return joined(" ", plural(minutes, "minute"), rest > 0 && `${rest} seconds`);
 }
 
 type Concept = { path?: string; error?: string; [field: string]: unknown };
