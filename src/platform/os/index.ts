@@ -1,6 +1,6 @@
 /** The desktop around the windows: the app itself, dialogs, the menu, and what the system knows and keeps. */
 export type { AppPages } from "./app-pages.ts";
-export { DeskApp } from "./app.ts";
+export { DeskApp } from "./app/app.ts";
 export { createDialogs } from "./dialogs/index.ts";
 export { createImages } from "./images.ts";
 export { createMenu } from "./menu/index.ts";

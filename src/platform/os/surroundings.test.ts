@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createImages } from "./images.ts";
-import { desktopEntry } from "./links.ts";
+import { desktopEntry } from "./app/links.ts";
 import { createOpener } from "./opener.ts";
 import { createPower } from "./power.ts";
 import { bestDisplay } from "./screen.ts";

@@ -1,5 +1,5 @@
-import { Listeners } from "../../shared/base/listeners.ts";
-import type { Unsubscribe } from "../contract.ts";
+import { Listeners } from "../../../shared/base/listeners.ts";
+import type { Unsubscribe } from "../../contract.ts";
 
 /** Requests from outside the app. They wait for the first listener, so none is lost while the app starts. */
 export class Requests<Value> {

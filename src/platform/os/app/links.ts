@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { applicationsFolder } from "./folders.ts";
-import { runProgram } from "./program.ts";
+import { runProgram } from "../program.ts";
 
 interface LinkHandler {
   scheme: string;
