@@ -82,7 +82,7 @@ const nextFrame = (page: Page) =>
 
 /** The list follows the search a moment later. "s" is in every entry, "so" in the sounds only. */
 function isUpToDate(): boolean {
-  const { value } = document.querySelector<HTMLInputElement>("[role=searchbox]")!;
+  const { value } = document.querySelector<HTMLInputElement>("[type=search]")!;
   const count = document.querySelectorAll("[role=button][draggable]").length;
   return count === (value.length <= 1 ? 300 : value.endsWith("1") ? 100 : 200);
 }

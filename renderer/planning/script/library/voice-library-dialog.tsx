@@ -92,6 +92,7 @@ function SearchBar({ library, field }: { library: VoiceLibrary; field: RefObject
       <div className="flex items-center gap-2">
         <SearchInput
           ref={field}
+          type="text" // It has a button of its own for clearing.
           aria-label="Search voices"
           placeholder="Start typing to search…"
           value={typed}

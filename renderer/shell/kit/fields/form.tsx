@@ -74,8 +74,7 @@ export function SearchInput({
         className={classes("pointer-events-none absolute text-faint", small ? "left-2" : "left-3")}
       />
       <input
-        type="text"
-        role="searchbox"
+        type="search"
         {...props}
         className={classes(BOX, "text-ellipsis", small ? "h-7 pr-2 pl-7 text-xs!" : "h-9 px-9")}
       />
