@@ -1,7 +1,7 @@
 export interface Clock {
   /** Milliseconds. */
   now(): number;
-  /** Runs something later; answers what cancels it. */
+  /** Runs something later; returns a function that cancels it. */
   after(milliseconds: number, run: () => void): () => void;
 }
 

@@ -35,7 +35,7 @@ export async function buildComponentTypes(target: string): Promise<void> {
   await writeFile(join(target, "VERSIONS.json"), `${JSON.stringify(versions, null, 2)}\n`);
 }
 
-/** Answers a name for the content of what was written. */
+/** Returns a name for the content of what was written. */
 async function writeEngineTypes(target: string): Promise<string> {
   const made = await mkdtemp(join(tmpdir(), "ostrel-types-"));
   try {
@@ -79,7 +79,7 @@ function placeOf(file: string): string {
   return file.replace(/^src\//, "");
 }
 
-/** Answers the version of the package. */
+/** Returns the version of the package. */
 async function copyTypes(name: string, files: string[], target: string): Promise<string> {
   const source = join(root, "node_modules", name);
   for (const file of files) await cp(join(source, file), join(target, file));

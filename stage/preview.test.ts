@@ -215,7 +215,7 @@ test("brings sound to the very place after scrubbing, and after a small step whi
     await site.message(video([[{ component: "components/Sound.tsx", frames: 600 }]], [SMALL])),
   );
   await stage.received(isReady);
-  /** Answers the frame at which the sound is no later than that, from a frame on. */
+  /** Returns the frame at which the sound is no later than that, from a frame on. */
   const inStep = async (from: number, seconds: number) => {
     let shown = 0;
     await stage.received((reply) => {

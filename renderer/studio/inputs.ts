@@ -99,7 +99,7 @@ export interface InspectorProps {
   ): boolean;
   /**
    * For whoever waits for quiet before handing on an edit: `commit` is called before an undo, and before the tab,
-   * the video or the page goes away. Answers what ends that.
+   * the video or the page goes away. Returns a function that ends that.
    */
   onSettle(commit: () => void): () => void;
   isolated: boolean;

@@ -27,7 +27,7 @@ interface Content {
 
 export interface Site {
   port: number;
-  /** Answers the address of the page. Pages and media stand on hosts of their own, as in the app. */
+  /** Returns the address of the page. Pages and media stand on hosts of their own, as in the app. */
   add(content: Content): string;
   close(): void;
 }

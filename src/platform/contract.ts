@@ -2,7 +2,7 @@
  * What Ostrel needs of a desktop, in the app's own terms. One implementation stands beside this file,
  * over Node and the system's Chromium; another host takes its place by offering the same.
  *
- * Whatever is opened here is disposable, and its owner disposes of it. Every `on…` answers the function
+ * Whatever is opened here is disposable, and its owner disposes of it. Every `on…` returns the function
  * that ends the subscription.
  */
 export type Unsubscribe = () => void;
@@ -54,7 +54,7 @@ export interface App {
   path(folder: "userData" | "home" | "temp" | "resources"): string;
   /**
    * True for the one running instance. For any further start: hands its arguments and working folder to the
-   * first and answers false once they were taken over; the caller then ends.
+   * first and returns false once they were taken over; the caller then ends.
    */
   takeSingleInstance(): Promise<boolean>;
   onSecondStart(listener: (start: { args: string[]; cwd: string }) => void): Unsubscribe;
@@ -139,7 +139,7 @@ export interface AppWindow {
     event: "focus" | "blur" | "close" | "closed" | "loaded" | "page-gone" | "bounds",
     listener: () => void,
   ): Unsubscribe;
-  /** Links that want a window or another page: both are stopped, and this hears the address. */
+  /** Links that want a window or another page: both are stopped, and the listener gets the address. */
   onLink(listener: (url: string) => void): Unsubscribe;
 }
 
@@ -197,7 +197,7 @@ export interface HiddenPageOptions {
 
 export interface HiddenPage extends AsyncDisposable {
   /**
-   * Runs a script and answers its awaited result. A page that doesn't answer in `timeoutMs` rejects with a
+   * Runs a script and returns its awaited result. A page that doesn't answer in `timeoutMs` rejects with a
    * HiddenPageTimeout, whatever it is doing; it is then best disposed of.
    */
   run<Result>(script: string, options?: { timeoutMs?: number; signal?: AbortSignal }): Promise<Result>;
@@ -371,6 +371,6 @@ export interface TestSeam {
   browserSwitches?: string[];
   /** Answers every dialog; the result has the form that the dialog's own method answers with. */
   answerDialog?: (dialog: "open" | "save" | "message", options: unknown) => unknown;
-  /** Hears of every address, file and folder that would have been opened outside the app. */
+  /** Called with every address, file and folder that would have been opened outside the app. */
   openedOutside?: (what: { action: "openUrl" | "openPath" | "reveal"; target: string }) => void;
 }

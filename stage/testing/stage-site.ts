@@ -69,7 +69,7 @@ export class StageSite implements AsyncDisposable {
     await writeFile(this.file(path), content);
   }
 
-  /** Compiles the components that a timeline names, and answers what the stage is given to show it. */
+  /** Compiles the components that a timeline names, and returns what the stage is given to show it. */
   async message(manifest: VideoManifest, view: Partial<StageView> = {}): Promise<LoadMessage> {
     const ids = new Set<string>();
     const visit = (clips: Clip[]) => {

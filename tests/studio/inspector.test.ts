@@ -17,7 +17,7 @@ const PROPS = {
   _background: { mode: "blur", blur: 60 },
 };
 
-/** A video with one clip, ready to be edited. Answers the path of its file. */
+/** A video with one clip, ready to be edited. Returns the path of its file. */
 function prepareVideo(folder: string): string {
   const workspace = Workspace.init(folder);
   const { slug } = workspace.createVideo({ title: "Sunset", description: "Red.", formats: [] });

@@ -33,7 +33,7 @@ export interface EntryProps {
 interface SelectCheckProps {
   label: string;
   checked: boolean;
-  /** Is told whether Shift was held. */
+  /** Called with whether Shift was held. */
   onToggle: (isRange: boolean) => void;
   className?: string;
 }

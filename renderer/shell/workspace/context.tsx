@@ -32,7 +32,7 @@ export function useWorkspace() {
   };
 }
 
-/** Hears every change of the workspace's files. */
+/** Subscribes to changes of the workspace's files. */
 export function useWorkspaceChange(onChange: (change: WorkspaceChange) => void): void {
   const workspace = useOpenWorkspace();
   const listener = useEffectEvent(onChange);

@@ -100,7 +100,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     };
   }
 
-  /** Hears every single change, also of two that arrive before the next drawing. */
+  /** Subscribes to every single change, also to two that arrive before the next drawing. */
   readonly onChange = this.#changeListeners.subscribe;
 
   // ── Videos ────────────────────────────────────────────────────────────────────────────────────────────
@@ -136,7 +136,7 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     const video = await api.videos.create(input);
     // The window may have another workspace by now, which has no such video.
     if (!this.#isOpen) return video;
-    // It exists, whether or not it can be listed: who is told of a failure makes it twice.
+    // It exists, whether or not it can be listed: after an error the user would create it twice.
     await this.refresh().catch(() => {});
     this.setActiveVideo(video.slug);
     return video;

@@ -22,7 +22,7 @@ api?.workspace.onOpened(() => {
 const noticeOf = (video: string) => `unsaved-edits:${video}`;
 
 /**
- * For as long as an editor's screen is there; answers what ends that, and saves what the editor still holds. If that
+ * For as long as an editor's screen is there; the returned function saves what the editor still holds. If that
  * fails, a notice says so, and the edits wait for another try, or for whoever comes back to the video. `video` is a text
  * of its own for every video.
  */

@@ -104,7 +104,7 @@ export class StudioEditor extends Store<EditorState> {
   }
 
   // ── Edits ─────────────────────────────────────────────────────────────────────────────────────────────
-  // Each answers whether it was carried out. One that is refused changes nothing.
+  // Each returns whether it was carried out. One that is refused changes nothing.
 
   readonly setDuration = (sceneId: string, durationInFrames: number): boolean =>
     this.#edit((manifest) => trimSceneEnd({ manifest, sceneId, durationInFrames }));
@@ -115,7 +115,7 @@ export class StudioEditor extends Store<EditorState> {
   readonly remove = (sceneId: string): boolean =>
     this.#edit((manifest) => deleteScene({ manifest, sceneId }));
 
-  /** Answers the copy's id, or null. */
+  /** Returns the copy's id, or null. */
   readonly duplicate = (sceneId: string): string | null => {
     let copyId: string | null = null;
     const reservedIds = listAllClips(this.#work).map(({ id }) => id);
@@ -216,7 +216,7 @@ export class StudioEditor extends Store<EditorState> {
 
   /**
    * For whoever waits for quiet before handing on an edit: `commit` is called before an undo, and before this
-   * editor's last save. Answers what ends that.
+   * editor's last save. Returns a function that ends that.
    */
   readonly onSettle = (commit: () => void): (() => void) => {
     this.#settlers.add(commit);

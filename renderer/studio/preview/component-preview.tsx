@@ -25,7 +25,7 @@ export interface ComponentPreviewProps {
   source: string | null;
   /** Another number means that something the component imports may have changed. */
   revision: number;
-  /** Hears every frame, so it draws nothing. */
+  /** Called at every frame, so it should draw nothing. */
   onState?: (state: ComponentPreviewState) => void;
 }
 

@@ -19,7 +19,7 @@ export class StudioFocus extends Store<FocusState> {
 
   readonly select = (selectedClipId: string | null): void => this.set({ ...this.state, selectedClipId });
 
-  /** Steps into a scene or isolates another clip; done again, it leaves. Answers whether that leads deeper. */
+  /** Steps into a scene or isolates another clip; done again, it leaves. Returns whether that leads deeper. */
   readonly open = (clipId: string, type: Clip["type"]): boolean => {
     const before = this.state;
     const after = focusAfterOpen({ focus: before, clipId, type });

@@ -37,7 +37,7 @@ export class StudioScreen {
     });
   }
 
-  /** Keeps the parts together; answers what ends that, and saves what isn't saved. */
+  /** Keeps the parts together; returns a function that ends that, and saves what isn't saved. */
   start(): () => void {
     const { editor, focus, session, stage } = this;
     const stops = [

@@ -72,7 +72,7 @@ export class StageHost extends Store<StageState> {
     this.playback = new StagePlayback(this.send);
   }
 
-  /** Watches the stage; answers what ends that. */
+  /** Watches the stage; returns a function that ends that. */
   start(): () => void {
     let lastCheck = performance.now();
     const timer = setInterval(() => {

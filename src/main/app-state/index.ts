@@ -155,7 +155,7 @@ export class AppState {
     return listed(this.load().exports, (entry) => entry.path);
   }
 
-  /** Hears of every change of the recent workspaces and exports. */
+  /** Subscribes to changes of the recent workspaces and exports. */
   onRecentChanged(listener: () => void): () => void {
     return this.recentListeners.subscribe(listener);
   }

@@ -17,7 +17,7 @@ export interface ProtocolSources {
   workspaceById: (id: string) => Workspace | undefined;
   /** The folder of the stage page, the matting page and all that they load. */
   stageRoot: string;
-  /** Has a clip's sound processed, and answers the file. Without it, no processed sound plays. */
+  /** Has a clip's sound processed, and returns the file. Without it, no processed sound plays. */
   processClipAudio?: (root: string, request: ProcessedAudioRequest) => Promise<string>;
 }
 

@@ -9,7 +9,7 @@ export interface Account {
   email: string;
   /** The service that issued the key. No other ever gets it. */
   serviceUrl: string;
-  /** The service's view, once it has told. */
+  /** The service's view, once it has answered. */
   needsTerms?: boolean;
   /** The version that the service asks for. */
   termsVersion?: string;

@@ -10,7 +10,7 @@ const ANSWER_TIMEOUT_MS = 60 * 60_000;
 
 /**
  * The one `fetch` of everything that goes to the service, also of the clients that bring requests of their own.
- * It hears what a failed answer says about the account, and leaves the answer's body to the caller.
+ * It notes what a failed answer says about the account, and leaves the answer's body to the caller.
  */
 export async function serviceFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
   const asked = input instanceof Request ? input : undefined;
@@ -21,7 +21,7 @@ export async function serviceFetch(input: string | URL | Request, init?: Request
   });
   if (!response.ok && isJson(response)) {
     const sent = new Headers(init?.headers ?? asked?.headers);
-    await hearIssue(
+    await noteAccountIssue(
       await response
         .clone()
         .json()
@@ -51,7 +51,7 @@ export interface CallOptions {
   signal?: AbortSignal;
 }
 
-/** Asks the service and answers the JSON object that it sends back. */
+/** Asks the service and returns the JSON object that it sends back. */
 export async function call(pathname: string, options: CallOptions = {}): Promise<Record<string, unknown>> {
   const { json, auth, method, signal = AbortSignal.timeout(CALL_TIMEOUT_MS) } = options;
   const headers = new Headers(options.headers);
@@ -88,7 +88,7 @@ export function unreachable(error: unknown, signal?: AbortSignal | null): unknow
   return new Error(message, { cause: error });
 }
 
-async function hearIssue(body: unknown, sent: Headers): Promise<void> {
+async function noteAccountIssue(body: unknown, sent: Headers): Promise<void> {
   const issue = parseAccountIssue(body);
   const account = current();
   if (!issue || !account) return;

@@ -21,7 +21,7 @@ export interface MenuSources {
   openPublicPage: (path: string) => Promise<void>;
 }
 
-/** Answers the function that builds the menu anew. Of several builds at once only the last one shows. */
+/** Returns the function that builds the menu anew. Of several builds at once only the last one shows. */
 export function createMenuBuilder(shell: Shell, sources: MenuSources): () => Promise<void> {
   let menuGeneration = 0;
   return async function buildMenu() {

@@ -27,7 +27,7 @@ const COMPILING = { kind: "compiling", message: "Updating preview…" } as const
 const CHANGE_FAILED = "change:failed";
 
 /**
- * Keeps one video compiled, and pushes what changes with the workspace's files. `open` answers the whole
+ * Keeps one video compiled, and pushes what changes with the workspace's files. `open` returns the whole
  * state; whoever holds it stays up to date by laying each update over it.
  */
 export class StudioSession {

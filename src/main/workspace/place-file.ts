@@ -6,7 +6,7 @@ import { temporaryFor } from "./write-file.ts";
 export type WriteStep = (destination: string) => void | Promise<void>;
 
 /**
- * Makes a new file that appears under its name only when it is whole, and answers the name that it got: a
+ * Makes a new file that appears under its name only when it is whole, and returns the name that it got: a
  * taken one is counted on, "clip-2.mp4", "clip-3.mp4". Nothing is ever replaced.
  */
 export async function placeFile(wanted: string, write: WriteStep): Promise<string> {

@@ -48,7 +48,7 @@ export class Workspace {
   readonly root: string;
   manifest: WorkspaceManifest;
   readonly db: WorkspaceDb;
-  /** Told the path of each file that the user has saved, after its review was closed. */
+  /** Called with the path of each file that the user has saved, after its review was closed. */
   readonly userSaves = new Listeners<[rel: string]>();
   private watcher: ReportingWatch | null = null;
   private isClosed = false;
@@ -224,7 +224,7 @@ export class Workspace {
     return documents.listReferences(this, slug);
   }
 
-  /** Takes the file's bytes, or the absolute path of a file to copy; answers the reference's path. */
+  /** Takes the file's bytes, or the absolute path of a file to copy; returns the reference's path. */
   addReference(slug: string, fileName: string, source: Uint8Array | string): Promise<string> {
     return documents.addReference(this, slug, fileName, source);
   }

@@ -109,7 +109,7 @@ export class Browser {
     return this.#chromium.connection.closed;
   }
 
-  /** Opens a window of its own without tabs or address bar, and answers its page. */
+  /** Opens a window of its own without tabs or address bar, and returns its page. */
   async openWindow(look: { background: string; bounds: Partial<Bounds> }): Promise<BrowserPage> {
     const mark = `#window-${++this.#opened}`;
     const { promise, resolve, reject } = Promise.withResolvers<BrowserPage>();
@@ -180,7 +180,7 @@ export class Browser {
   }
 }
 
-/** Gives a program that is ending its time, then ends it. Answers its exit code. */
+/** Gives a program that is ending its time, then ends it. Returns its exit code. */
 async function endOf(program: ChildProcess): Promise<number | null> {
   if (program.pid === undefined || program.exitCode !== null || program.signalCode !== null)
     return program.exitCode;

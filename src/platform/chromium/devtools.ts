@@ -110,7 +110,7 @@ class Connection {
     return session;
   }
 
-  /** Attaches to a target and answers its session. */
+  /** Attaches to a target and returns its session. */
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.browser.send("Target.attachToTarget", { targetId, flatten: true });
     return this.session(sessionId);

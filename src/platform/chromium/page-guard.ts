@@ -47,7 +47,7 @@ function guard(): void {
   const mac = navigator.platform.startsWith("Mac");
   const tell = (news: PageNews) => tellWindow(JSON.stringify(news));
 
-  /** Hears an event after all of the page's own listeners, so that what the page uses stays the page's. */
+  /** Listens to an event after all of the page's own listeners, so that what the page uses stays the page's. */
   function last<Name extends keyof WindowEventMap>(
     name: Name,
     listener: (event: WindowEventMap[Name]) => void,

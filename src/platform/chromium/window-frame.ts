@@ -31,7 +31,7 @@ export class WindowFrame {
   #window: (BrowserPage & { browser: Session; id: number }) | undefined;
   #rest: NodeJS.Timeout | undefined;
 
-  /** `opened` answers the page whose window this is, once there is one; changes asked for earlier wait for it. */
+  /** `opened` returns the page whose window this is, once there is one; changes asked for earlier wait for it. */
   constructor(
     rules: WindowOptions,
     opened: Promise<BrowserPage & { browser: Session }>,

@@ -5,7 +5,7 @@ import type { Session } from "../chromium/devtools.ts";
 export interface AppPages {
   /** Runs in each app page's top frame at document start, in a world that the page's scripts can't reach. */
   addPageScript(source: string): void;
-  /** Hears what a page script says with the global function of that name, `name(text)`. */
+  /** Subscribes to what a page script passes to the global function of that name, `name(text)`. */
   onPageMessage(name: string, listener: (window: AppWindow, payload: string) => void): Unsubscribe;
   /** The browser's conversation with the window's page; undefined once the window has closed. */
   sessionOf(window: AppWindow): Session | undefined;

@@ -224,7 +224,7 @@ export interface Requests {
   "narration:mediaAccess": (kind: "microphone" | "camera") => "granted" | "denied";
   "narration:openPrivacySettings": (kind: "microphone" | "camera") => void;
   "narration:readAloudAvailable": () => boolean;
-  /** Answers a WAV file. */
+  /** Returns a WAV file. */
   "narration:readAloud": (text: string) => Uint8Array;
   "narration:setOptions": (slug: string, patch: Partial<NarrationOptions>) => void;
   "narration:beginTake": (slug: string, sectionId: string, input: BeginTakeInput) => { takeId: string };

@@ -42,7 +42,7 @@ export const releaseTake = (section: ScriptSection): ScriptSection =>
 
 /**
  * The script to write when a page saves: a page may hold an older copy, so recorded takes stay as they are on
- * disk. Only giving the section another kind of speaker lets a take go. Answers `incoming` itself when it can
+ * disk. Only giving the section another kind of speaker lets a take go. Returns `incoming` itself when it can
  * be written as it is.
  */
 export function preserveTakes({ disk, incoming }: { disk: Script; incoming: Script }): Script {

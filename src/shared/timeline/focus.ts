@@ -39,7 +39,7 @@ export function focusAfterOpen({
   return { focusStack: entered ? focusStack.slice(0, -1) : [...focusStack, clipId], isolatedClipId: null };
 }
 
-/** One step out. Answers the given focus itself when there is nothing to leave. */
+/** One step out. Returns the given focus itself when there is nothing to leave. */
 export function focusAfterLeave({ focus }: { focus: TimelineFocus }): TimelineFocus {
   if (focus.isolatedClipId !== null) return { ...focus, isolatedClipId: null };
   if (focus.focusStack.length === 0) return focus;

@@ -1,5 +1,5 @@
 /**
- * Editing a video's timeline. Every operation answers with a new value and leaves what it was given as it is;
+ * Editing a video's timeline. Every operation returns a new value and leaves what it was given as it is;
  * what it doesn't touch is shared. One that can't be carried out throws.
  *
  * "Scene" in the names of operations stands for any clip; `isSceneClip` tells the nested timelines.

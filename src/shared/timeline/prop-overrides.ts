@@ -5,7 +5,7 @@ import { mapClips } from "./map-clips.ts";
 /** Clip id → the clip's whole new props: edits that aren't part of the manifest yet. */
 export type PropOverrides = Record<string, Record<string, unknown>>;
 
-/** Answers the given manifest itself when there is nothing to lay over it. */
+/** Returns the given manifest itself when there is nothing to lay over it. */
 export function applyScenePropOverrides({
   manifest,
   overrides,

@@ -8,7 +8,7 @@ export interface OtpInputProps {
   /** The digits so far, without gaps. */
   value: string;
   onChange: (value: string) => void;
-  /** Hears the whole code, also again on Enter. */
+  /** Called with the whole code, also again on Enter. */
   onComplete: (value: string) => void;
   disabled?: boolean;
   invalid?: boolean;

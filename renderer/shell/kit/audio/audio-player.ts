@@ -15,7 +15,7 @@ export interface AudioState {
   playing: boolean;
   /** It should play, and waits for its sound. */
   loading: boolean;
-  /** Seconds; undefined until the file has told a finite one. */
+  /** Seconds; undefined until the file has given a finite one. */
   duration: number | undefined;
   speed: number;
 }

@@ -4,7 +4,7 @@ import { createContext, use, type ReactNode } from "react";
 import { classes } from "../dom/classes.ts";
 import { INPUT_LIKE } from "../dom/events.ts";
 
-/** Hears of every click on an option; the library's group is silent about the chosen one. */
+/** Called for every click on an option; the library's group is silent about the chosen one. */
 const Again = createContext<(value: string) => void>(() => {});
 
 export interface ChoicesProps<Value extends string> {

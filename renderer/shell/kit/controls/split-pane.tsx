@@ -16,7 +16,7 @@ export interface SplitPaneProps {
   min: number;
   max: number;
   restMin: number;
-  /** Hears the width while the divider moves. */
+  /** Called with the width while the divider moves. */
   onResize?: (width: number) => void;
   /** The rest. */
   children: ReactNode;

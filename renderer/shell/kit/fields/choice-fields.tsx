@@ -41,7 +41,7 @@ export function ToggleField({ checked, onChange, disabled, label, showState = tr
 export interface SegmentedFieldProps<Value extends string> {
   value: Value | undefined;
   options: readonly { value: Value; label: ReactNode; title?: string }[];
-  /** Hears of a click on the chosen option, too. */
+  /** Called for a click on the chosen option, too. */
   onChange: (value: Value) => void;
   /** The accessible name. */
   label: string;

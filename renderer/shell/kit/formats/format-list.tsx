@@ -12,7 +12,7 @@ import { CustomSize } from "./custom-size.tsx";
 export interface FormatListProps {
   /** The first one is the primary format. */
   formats: readonly VideoFormat[];
-  /** Hears the whole new list. */
+  /** Called with the whole new list. */
   onChange: (formats: VideoFormat[]) => void;
   /** A line of chips in place of rows. */
   compact?: boolean;

@@ -4,7 +4,7 @@ import type { Toolbar } from "./toolbar.fixture.tsx";
 
 async function openToolbar() {
   const page = await openPage({ module: "shell/kit/toolbar/toolbar.fixture.tsx" });
-  /** Changes the toolbar and answers the density of every frame that was drawn since. */
+  /** Changes the toolbar and returns the density of every frame that was drawn since. */
   const change = (toolbar: Partial<Toolbar>) =>
     page.evaluate(async (toolbar) => {
       const seen = new Set<string>();

@@ -1,5 +1,5 @@
 /**
- * Changing values inside a clip's props. Each operation answers with new props; what isn't on the way to the
+ * Changing values inside a clip's props. Each operation returns new props; what isn't on the way to the
  * change is shared with the old ones, which stay as they are. Fields keep their order.
  */
 import type { Props } from "../clip-effects.ts";
@@ -82,7 +82,7 @@ function freshKey(container: Props, base = "field"): string {
   return key;
 }
 
-/** Adds an empty text to an object, and to an array another item like its last. Answers also where it is. */
+/** Adds an empty text to an object, and to an array another item like its last. Also returns where it is. */
 export function addChild(props: Props, path: Path): { props: Props; path: Path } {
   const container = getIn(props, path);
   if (!isContainer(container)) throw new Error("Can only add to an object or an array.");

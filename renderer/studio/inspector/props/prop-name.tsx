@@ -45,7 +45,7 @@ export function PropName({ path, kind }: { path: Path; kind: PropKind }) {
 
 interface NameInputProps {
   name: string;
-  /** Answers whether the field can be called that. */
+  /** Returns whether the field can be called that. */
   onRename: (name: string) => boolean;
   onEnd: () => void;
 }

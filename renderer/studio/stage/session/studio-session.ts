@@ -22,7 +22,7 @@ export class StudioSession extends Store<SessionState> {
     this.slug = slug;
   }
 
-  /** Opens the session; answers what closes it. */
+  /** Opens the session; returns a function that closes it. */
   start(): () => void {
     const isCurrent = this.#runs.start();
     const stopListening = api.studio.onUpdate((update) => {
@@ -48,7 +48,7 @@ export class StudioSession extends Store<SessionState> {
     this.#listeners.emit(update);
   }
 
-  /** Hears every update, once the snapshot has it too. Answers what ends that. */
+  /** Subscribes to every update, once the snapshot has it too. Returns a function that ends that. */
   readonly onUpdate = this.#listeners.subscribe;
 
   /** Has everything read and compiled anew. */

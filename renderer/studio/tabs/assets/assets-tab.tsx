@@ -107,7 +107,7 @@ export function AssetsTab() {
   );
 }
 
-/** One after another; what can't be taken is told, and the others still are. Answers how many were. */
+/** One after another; what can't be taken is reported, and the others still are. Returns how many were. */
 async function addFiles(files: readonly File[]): Promise<number> {
   let added = 0;
   for (const file of files) {

@@ -61,7 +61,7 @@ export interface CodeEditorProps {
   /** The accessible name. */
   label: string;
   value: string;
-  /** Hears the whole text with every change. */
+  /** Called with the whole text with every change. */
   onChange: (text: string) => void;
 }
 

@@ -275,7 +275,7 @@ function MinimiseToggle({ title, minimised, compact, onClick }: MinimiseTogglePr
   );
 }
 
-/** Hears the text when the field is left, or nothing when Escape was pressed. */
+/** Called with the text when the field is left, or nothing when Escape was pressed. */
 function RenameField({ title, onDone }: { title: string; onDone: (typed: string | null) => void }) {
   const [text, setText] = useState(title);
   const input = useRef<HTMLInputElement>(null);

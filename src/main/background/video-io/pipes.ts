@@ -153,7 +153,7 @@ export class FrameWriter {
     throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
   }
 
-  /** Says that no frame follows, and answers how the encoder ended. */
+  /** Says that no frame follows, and returns how the encoder ended. */
   async end(): Promise<{ code: number; said: string }> {
     this.#worker.child.stdin!.end();
     const code = await this.#worker.exit;

@@ -120,7 +120,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
 
 type Draw = (window: RenderWindow, frame: number) => Promise<Uint8Array>;
 
-/** Draws all frames, and answers the encoder that has taken them. */
+/** Draws all frames, and returns the encoder that has taken them. */
 async function encodeFrames(
   work: ExportWork,
   windows: readonly RenderWindow[],

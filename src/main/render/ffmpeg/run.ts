@@ -30,9 +30,9 @@ export async function run(program: string, args: readonly string[], limits: Limi
 
 export interface FfmpegRun {
   args: readonly string[];
-  /** Expected length of the output; without it no progress is told. */
+  /** Expected length of the output; without it no progress is reported. */
   durationSeconds?: number | undefined;
-  /** Hears fractions from 0 to 1. */
+  /** Called with fractions from 0 to 1. */
   onProgress?: ((fraction: number) => void) | undefined;
   signal?: AbortSignal | undefined;
   cwd?: string | undefined;
@@ -40,7 +40,7 @@ export interface FfmpegRun {
   stderrLimit?: number | undefined;
 }
 
-/** Runs ffmpeg and answers what it wrote on its error output, where its measuring filters report. */
+/** Runs ffmpeg and returns what it wrote on its error output, where its measuring filters report. */
 export async function runFfmpeg({
   args,
   durationSeconds,

@@ -50,7 +50,7 @@ export class RenderWindow implements AsyncDisposable {
     return new RenderWindow(await desktop().hiddenPages.open(options));
   }
 
-  /** Runs a script in the page and answers its awaited result. */
+  /** Runs a script in the page and returns its awaited result. */
   exec<Result>(script: string): Promise<Result> {
     return this.#answered(this.#page.run<Result>(script));
   }

@@ -32,7 +32,7 @@ export const middleColour = (file: string): number[] => [
 
 const RATE = 16_000;
 
-/** Answers how loud one pitch is in a film's sound around a second: 1 for a full tone. */
+/** Returns how loud one pitch is in a film's sound around a second: 1 for a full tone. */
 export function soundOf(file: string): (hertz: number, second: number) => number {
   const bytes = decode(file, "-vn", "-af", "pan=mono|c0=c0", "-ar", String(RATE), "-f", "f32le");
   const samples = new Float32Array(bytes.buffer, bytes.byteOffset, bytes.length / 4);

@@ -35,7 +35,7 @@ const isSameVideo = (one: PreviewRequest, other: PreviewRequest): boolean =>
 async function drawWaiting(): Promise<void> {
   isDrawing = true;
   for (let request = waiting.shift(); request; request = waiting.shift()) {
-    // A video that can't be drawn keeps the previews that it has. Its problems are told elsewhere.
+    // A video that can't be drawn keeps the previews that it has. Its problems are reported elsewhere.
     await answer(request).catch(() => undefined);
   }
   isDrawing = false;

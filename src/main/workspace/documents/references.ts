@@ -20,7 +20,7 @@ export function listReferences(workspace: Workspace, slug: string): AssetEntry[]
     .sort((a, b) => a.updatedAt.localeCompare(b.updatedAt));
 }
 
-/** Takes the file's bytes, or the absolute path of a file to copy; answers the reference's path. */
+/** Takes the file's bytes, or the absolute path of a file to copy; returns the reference's path. */
 export async function addReference(
   workspace: Workspace,
   slug: string,

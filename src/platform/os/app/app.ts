@@ -115,7 +115,7 @@ export class DeskApp implements App, AsyncDisposable {
     return this.#starts.add({ args: this.#takeRequests(args), cwd });
   }
 
-  /** Systems hand links and files over as arguments of a start. Takes them out and answers the others. */
+  /** Systems hand links and files over as arguments of a start. Takes them out and returns the others. */
   #takeRequests(args: string[]): string[] {
     return args.filter((arg, index) => {
       if (args[index - 1]?.startsWith("--")) return true;

@@ -108,7 +108,7 @@ export class SingleInstance implements AsyncDisposable {
   }
 }
 
-/** Answers whether the instance behind the address has taken the start over. */
+/** Returns whether the instance behind the address has taken the start over. */
 async function handOver(address: string, start: Start): Promise<boolean> {
   const socket = connect(address);
   socket.on("error", () => socket.destroy());

@@ -7,7 +7,7 @@ import { FootageCutter } from "./cutter.ts";
 import { mediaFile } from "../media-file.ts";
 import type { ExportWork } from "../work.ts";
 
-/** Waits until footage with another background is composited, and answers the files by the footage's source. */
+/** Waits until footage with another background is composited, and returns the files by the footage's source. */
 export async function composites(
   work: ExportWork,
   footage: readonly SurveyedFootage[],

@@ -48,7 +48,7 @@ function toJpeg(info: FootageInfo): string {
 }
 
 /**
- * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, and answers how many there
+ * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, and returns how many there
  * are: fewer than asked for when the footage ends before, never none.
  */
 export async function extractFrames(stretch: FootageStretch, signal?: AbortSignal): Promise<number> {
