@@ -98,7 +98,7 @@ export class StageHost extends Store<StageState> {
   connect(frame: Window): void {
     this.#disconnect();
     const { port1, port2 } = new MessageChannel();
-    port1.onmessage = ({ data }: MessageEvent<StageReply>) => this.#hear(data);
+    port1.onmessage = ({ data }: MessageEvent<StageReply>) => this.#receive(data);
     this.#port = port1;
     this.#lastSign = performance.now() + STARTUP_GRACE_MS;
     // Its sandbox gives the page no origin to name.
@@ -118,7 +118,7 @@ export class StageHost extends Store<StageState> {
 
   // ── What the stage says ───────────────────────────────────────────────────────────────────────────────
 
-  #hear(message: StageReply): void {
+  #receive(message: StageReply): void {
     this.#lastSign = performance.now();
     switch (message.type) {
       case "ready":

@@ -190,7 +190,7 @@ export class ChromiumWindow implements AppWindow {
           `if (location.origin === ${JSON.stringify(pageOrigin)}) {\n${OPEN_AS_LINK}\n${this.#link.script}\n}`,
         ),
       }),
-      guardFrame(session, (news) => this.#hear(news)),
+      guardFrame(session, (news) => this.#receive(news)),
       ...[...this.#host.messageNames].map((name) =>
         session.send("Runtime.addBinding", { name, executionContextName: GUARD_WORLD }),
       ),
@@ -230,7 +230,7 @@ export class ChromiumWindow implements AppWindow {
       const accept = type === "alert" || type === "beforeunload";
       this.#do(() => session.send("Page.handleJavaScriptDialog", { accept }));
     });
-    session.on("Page.windowOpen", ({ url }) => this.#hear({ kind: "link", url }));
+    session.on("Page.windowOpen", ({ url }) => this.#receive({ kind: "link", url }));
     session.on("Inspector.targetCrashed", () => {
       this.#crashed = true;
       this.#url = "";
@@ -258,7 +258,7 @@ export class ChromiumWindow implements AppWindow {
     return url.startsWith(`${this.#host.transport.pageOrigin}/`);
   }
 
-  #hear(news: PageNews): void {
+  #receive(news: PageNews): void {
     if (news.kind === "link") this.#linkListeners.emit(news.url);
     else if (news.kind === "moved") this.#frame.look();
     else if (news.kind === "focus") this.setFocused(true);

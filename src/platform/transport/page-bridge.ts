@@ -38,8 +38,8 @@ export function connectPage({ platform, path, fileGlobal }: PageBridgeConfig): D
     socket.binaryType = "arraybuffer";
     socket.onopen = () => messages.connect((message) => socket.send(message));
     socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
-      const heard = messages.receive(data);
-      if (heard) receive(heard.content);
+      const received = messages.receive(data);
+      if (received) receive(received.content);
     };
     socket.onclose = () => {
       messages.disconnect();

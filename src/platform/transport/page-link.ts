@@ -116,7 +116,7 @@ ${options.preload}
   connect(documentId: string, socket: WebSocket): void {
     const document = this.#documents.get(documentId) ?? this.#begin(documentId);
     socket.binaryType = "fragments";
-    socket.on("message", (message: Buffer[]) => this.#hear(document, message, document.signal));
+    socket.on("message", (message: Buffer[]) => this.#receive(document, message, document.signal));
     socket.on("error", () => {}); // "close" follows
     socket.on("close", (code) => {
       if (!document.disconnect(socket)) return;
@@ -131,7 +131,8 @@ ${options.preload}
     const document = this.#documents.get(documentId) ?? new PageDocument();
     this.#documents.set(documentId, document);
     document.leaving = true;
-    for (const message of decode(body) as Uint8Array[]) this.#hear(document, message, this.#disposed.signal);
+    for (const message of decode(body) as Uint8Array[])
+      this.#receive(document, message, this.#disposed.signal);
   }
 
   async drained(): Promise<void> {
@@ -160,11 +161,11 @@ ${options.preload}
     if (document === this.#newest) this.#newest = new PageDocument();
   }
 
-  #hear(document: PageDocument, message: Uint8Array | Uint8Array[], signal: AbortSignal): void {
-    const heard = document.messages.receive(message);
-    if (!heard) return;
-    const [channel, args] = heard.content;
-    const running = this.#answer(document, heard.number, () =>
+  #receive(document: PageDocument, message: Uint8Array | Uint8Array[], signal: AbortSignal): void {
+    const received = document.messages.receive(message);
+    if (!received) return;
+    const [channel, args] = received.content;
+    const running = this.#answer(document, received.number, () =>
       channel === null
         ? this.#options.pathForFile(`globalThis[${JSON.stringify(this.#fileGlobal)}](${Number(args)})`)
         : this.onRequest(channel as string, args as unknown[], signal),

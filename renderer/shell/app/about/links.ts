@@ -13,10 +13,10 @@ export const SITE = {
 /** Set for a build as VITE_SUPPORT_EMAIL. */
 const SUPPORT_EMAIL: string = import.meta.env.VITE_SUPPORT_EMAIL || "support@ostrel.example";
 
-const tell = (fallback: string) => (error: unknown) => toastError(error, fallback);
+const reportFailure = (fallback: string) => (error: unknown) => toastError(error, fallback);
 
 export const openPage = (path: (typeof SITE)[keyof typeof SITE]) =>
-  api.account.openPublic(path).catch(tell("That page could not be opened."));
+  api.account.openPublic(path).catch(reportFailure("That page could not be opened."));
 
 export const openSupport = () =>
-  api.app.openExternal(`mailto:${SUPPORT_EMAIL}`).catch(tell("Mail could not be opened."));
+  api.app.openExternal(`mailto:${SUPPORT_EMAIL}`).catch(reportFailure("Mail could not be opened."));

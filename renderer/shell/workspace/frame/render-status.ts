@@ -16,14 +16,14 @@ export function useRenderStatus(): RenderStatus {
       api.render.onStatus((status) => {
         setStatus(status);
         if (status.state === "error") toast.error("Render failed", { description: status.message });
-        if (status.state === "done") tellDone(status.outputs);
+        if (status.state === "done") reportDone(status.outputs);
       }),
     [],
   );
   return status;
 }
 
-function tellDone(outputs: readonly string[]): void {
+function reportDone(outputs: readonly string[]): void {
   const [first] = outputs;
   const reveal = () => {
     api.render.showInFolder(first!).catch(toastError);

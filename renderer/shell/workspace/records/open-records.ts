@@ -17,7 +17,7 @@ export class OpenRecords {
     if (known) return known;
     const record = new SyncedRecord(file);
     this.#records.set(file.path, record);
-    tellFailures(record);
+    reportFailures(record);
     return record;
   }
 
@@ -48,7 +48,7 @@ export class OpenRecords {
 }
 
 /** One notice for each try that fails, gone with the next one. */
-function tellFailures(record: SyncedRecord<any>): void {
+function reportFailures(record: SyncedRecord<any>): void {
   const id = `unsaved:${record.file.path}`;
   let told: string | undefined;
   record.subscribe(() => {

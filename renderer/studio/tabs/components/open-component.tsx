@@ -43,13 +43,13 @@ export function OpenComponent({ component }: { component: ComponentEntry }) {
   // What the assistant is told follows the preview without drawing anything.
   const preview = useRef<ComponentPreviewState>(null);
   const isPlaying = previewOpen && isLoaded;
-  const tellAssistant = () =>
+  const reportPresence = () =>
     setComponentPresence(presenceOf(component, isUnsaved, isPlaying ? preview.current : null));
-  useEffect(tellAssistant);
+  useEffect(reportPresence);
   useEffect(() => () => setComponentPresence(null), []);
   const onPreviewState = (state: ComponentPreviewState) => {
     preview.current = state;
-    tellAssistant();
+    reportPresence();
   };
 
   return (

@@ -72,12 +72,12 @@ class Pictures {
         if (picture) picture.bitmap = bitmap;
         this.#dropUnused();
         this.#decodeNext();
-        this.#tellSoon();
+        this.#notifySoon();
       });
     }
   }
 
-  #tellSoon(): void {
+  #notifySoon(): void {
     if (this.#telling) return;
     this.#telling = setTimeout(() => {
       this.#telling = undefined;
