@@ -2,13 +2,12 @@ import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { chromium, type Page } from "playwright-core";
-import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
+import type { Page } from "playwright-core";
 import { scene } from "../planning/testing/documents.ts";
-import { frameTimes } from "../studio/timeline/testing/frame-times.ts";
 import { ScriptedBridge } from "../testing/bridge.ts";
+import { launchBrowser } from "../testing/browser.ts";
 import { builtPage } from "../testing/built.ts";
-import { serve } from "../testing/site.ts";
+import { frameTimes, nextFrame } from "../testing/frame-times.ts";
 import { item, mediaAnswers } from "./testing/answers.ts";
 
 const many = <Item>(length: number, make: (index: number) => Item) =>
@@ -27,12 +26,8 @@ export async function run(): Promise<void> {
     scene(`s${index}`, { assets: items.slice(index * 10, index * 10 + 10) }),
   );
 
-  const site = await serve();
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [`--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`],
-  });
+  await using launched = await launchBrowser();
+  const { browser, site } = launched;
   const page = await browser.newPage({ viewport: { width: 1600, height: 1000 } });
   page.setDefaultTimeout(120_000);
   const { answers } = mediaAnswers({ storyboard: { scenes } }, files);
@@ -64,8 +59,6 @@ export async function run(): Promise<void> {
     "A change of selection",
     many(10, () => "Space"),
   );
-  await browser.close();
-  site.close();
 }
 
 function footage(): Buffer {
@@ -76,9 +69,6 @@ function footage(): Buffer {
   execFileSync("ffmpeg", [...encode.split(" "), file]);
   return fs.readFileSync(file);
 }
-
-const nextFrame = (page: Page) =>
-  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
 
 /** The list follows the search a moment later. "s" is in every entry, "so" in the sounds only. */
 function isUpToDate(): boolean {

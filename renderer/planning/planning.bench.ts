@@ -1,9 +1,8 @@
-import { chromium, type Page } from "playwright-core";
-import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
-import { frameTimes } from "../studio/timeline/testing/frame-times.ts";
+import type { Page } from "playwright-core";
 import { ScriptedBridge } from "../testing/bridge.ts";
+import { launchBrowser } from "../testing/browser.ts";
 import { builtPage } from "../testing/built.ts";
-import { serve } from "../testing/site.ts";
+import { frameTimes, nextFrame } from "../testing/frame-times.ts";
 import {
   brief,
   planningAnswers,
@@ -21,12 +20,8 @@ const many = <Item>(length: number, make: (index: number) => Item) =>
 
 /** Typing in long documents, and how soon long lists appear. Times are the page's own, on the processor. */
 export async function run(): Promise<void> {
-  const site = await serve();
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [`--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`],
-  });
+  await using launched = await launchBrowser();
+  const { browser, site } = launched;
   const open = async (stage: keyof Documents, documents: Partial<Documents>) => {
     const page = await browser.newPage({ viewport: { width: 1600, height: 1000 } });
     const bridge = await ScriptedBridge.open(page, planningAnswers(stage, documents).answers, "linux");
@@ -65,12 +60,7 @@ export async function run(): Promise<void> {
   await appear(boardPage, "60 scene cards", "[aria-label=Scenes] li", () =>
     boardPage.bridge.push("workspace:changed", { paths: ["videos/trip/storyboard.json"], source: "outside" }),
   );
-  await browser.close();
-  site.close();
 }
-
-const nextFrame = (page: Page) =>
-  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
 
 /** Each key gets a display frame of its own, so the longest frames are the keystrokes. */
 async function type(page: Page, subject: string): Promise<void> {

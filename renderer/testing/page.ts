@@ -1,9 +1,8 @@
-import { chromium, type Browser, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, onTestFinished } from "vitest";
-import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { ScriptedBridge, type Answers } from "./bridge.ts";
+import { launchBrowser, type SiteBrowser } from "./browser.ts";
 import { builtPage, builtStage } from "./built.ts";
-import { serve, type Site } from "./site.ts";
 
 export interface OpenPageOptions {
   /** What the process answers. */
@@ -37,35 +36,17 @@ export interface TestPage extends Page {
   bridge: ScriptedBridge;
 }
 
-const browsers = new Map<string, Promise<{ browser: Browser; site: Site }>>();
+const browsers = new Map<string, Promise<SiteBrowser>>();
 
 /** One browser serves all tests of a file that ask for the same switches. */
 function start(switches: string[]) {
   const key = switches.join(" ");
-  if (!browsers.has(key)) browsers.set(key, launch(switches));
+  if (!browsers.has(key)) browsers.set(key, launchBrowser(switches));
   return browsers.get(key)!;
 }
 
-/** The browser finds every host below "localhost" at the site, as the app's own does. */
-async function launch(switches: string[]) {
-  const site = await serve();
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [
-      `--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`,
-      "--autoplay-policy=no-user-gesture-required",
-      ...switches,
-    ],
-  });
-  return { browser, site };
-}
-
 afterAll(async () => {
-  for (const { browser, site } of await Promise.all(browsers.values())) {
-    await browser.close();
-    site.close();
-  }
+  for (const launched of await Promise.all(browsers.values())) await launched[Symbol.asyncDispose]();
 });
 
 /**

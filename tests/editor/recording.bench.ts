@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { frameTimes } from "../../renderer/studio/timeline/testing/frame-times.ts";
+import { frameTimes, percentile } from "../../renderer/testing/frame-times.ts";
 import { startOstrel, type Ostrel } from "../harness/index.ts";
 import {
   brightnessOf,
@@ -15,8 +15,7 @@ import {
 
 const button = (booth: Page, name: string) =>
   booth.getByRole("main").getByRole("button", { name, exact: true }).first();
-const share = (times: number[], part: number) =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length * part)]!.toFixed(1);
+const share = (times: number[], part: number) => percentile(times, part).toFixed(1);
 
 export async function run(): Promise<void> {
   await using app = await startOstrel({ switches: fakeDevices() });

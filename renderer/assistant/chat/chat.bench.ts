@@ -1,15 +1,12 @@
-import { chromium, type CDPSession, type Page } from "playwright-core";
-import { findBrowser } from "../../../src/platform/chromium/find-browser.ts";
+import type { CDPSession, Page } from "playwright-core";
 import type { ChatChunk, ChatMessage } from "../../../src/shared/assistant/chat.ts";
-import { frameTimes } from "../../studio/timeline/testing/frame-times.ts";
 import { workspaceAnswers } from "../../testing/answers.ts";
 import { ScriptedBridge } from "../../testing/bridge.ts";
+import { launchBrowser } from "../../testing/browser.ts";
 import { builtPage } from "../../testing/built.ts";
-import { serve } from "../../testing/site.ts";
+import { frameTimes, smoothness } from "../../testing/frame-times.ts";
 import { call, calls, message, summary, text } from "../testing/script.ts";
 
-/** Milliseconds. When the main thread works longer for a frame, it may come late. */
-const SMOOTH_MS = 10;
 const SWITCHES = 50;
 
 const REPLY = `I tightened the **opening scene** and moved the title to \`frame 12\`, so that the hook lands sooner.
@@ -39,12 +36,8 @@ const conversation = (name: string, exchanges: number): ChatMessage[] =>
 
 /** A conversation of 200 messages and 500 tool lines: opening it, streaming into it, and leaving it again and again. */
 export async function run(): Promise<void> {
-  const site = await serve();
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [`--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`],
-  });
+  await using launched = await launchBrowser();
+  const { browser, site } = launched;
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
   const stored: Record<string, ChatMessage[]> = {
     short: conversation("short", 2),
@@ -67,12 +60,8 @@ export async function run(): Promise<void> {
   await page.locator("#chat-composer").fill("Go on");
   await page.keyboard.press("Enter");
   const [[request] = []] = await bridge.received("chat:start");
-  const times = (await frameTimes(page, () => stream(page, request!.streamId))).sort((a, b) => a - b);
-  const smooth = Math.floor((100 * times.filter((time) => time < SMOOTH_MS).length) / times.length);
-  const [half, most] = [0.5, 0.95].map((share) => times[Math.floor(times.length * share)]!.toFixed(1));
-  console.log(
-    `Streaming: ${smooth} of 100 frames under ${SMOOTH_MS} ms; half take ${half} ms, 95 of 100 ${most} ms`,
-  );
+  const times = await frameTimes(page, () => stream(page, request!.streamId));
+  console.log(`Streaming: ${smoothness(times)}`);
 
   const session = await page.context().newCDPSession(page);
   const switchTimes = async (count: number) => {
@@ -83,8 +72,6 @@ export async function run(): Promise<void> {
   const before = await memory(session);
   await switchTimes(SWITCHES);
   console.log(`Memory: ${before} before ${SWITCHES} switches, ${await memory(session)} after`);
-  await browser.close();
-  site.close();
 }
 
 /** Opens a conversation from the history. Returns when its last and its first message were drawn, in milliseconds after the click. */

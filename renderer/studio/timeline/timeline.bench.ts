@@ -1,25 +1,18 @@
-import { chromium, type Page } from "playwright-core";
-import { findBrowser } from "../../../src/platform/chromium/find-browser.ts";
+import type { Page } from "playwright-core";
 import { ScriptedBridge } from "../../testing/bridge.ts";
+import { launchBrowser } from "../../testing/browser.ts";
 import { builtPage } from "../../testing/built.ts";
-import { serve } from "../../testing/site.ts";
-import { frameTimes } from "./testing/frame-times.ts";
+import { frameTimes, percentile, smoothness } from "../../testing/frame-times.ts";
 
-/** Milliseconds. When the main thread works longer than the first for a frame, it may come late. */
-const SMOOTH_MS = 10;
-/** Less than this is a frame in which the browser found nothing to do. */
+/** Milliseconds. Less than this is a frame in which the browser found nothing to do. */
 const IDLE_MS = 1;
 /** Of each gesture the best round counts: other programs only ever slow it down. */
 const ROUNDS = 3;
 
 /** An hour with 200 clips, on a large window: how long the page works for each display frame of a gesture. */
 export async function run(): Promise<void> {
-  const site = await serve();
-  const browser = await chromium.launch({
-    executablePath: findBrowser(),
-    chromiumSandbox: process.getuid?.() !== 0,
-    args: [`--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`],
-  });
+  await using launched = await launchBrowser();
+  const { browser, site } = launched;
   const page = await browser.newPage({ viewport: { width: 1920, height: 1000 } });
   await ScriptedBridge.open(page, { "studio:save": () => ({ ok: true }) }, "linux");
   const built = builtPage("studio/timeline/timeline.fixture.tsx");
@@ -41,24 +34,13 @@ export async function run(): Promise<void> {
   const best = new Map<string, number[]>();
   for (let round = 0; round < ROUNDS; round++) {
     for (const [name, gesture] of gestures) {
-      const times = (await frameTimes(page, gesture)).filter((time) => time > IDLE_MS).sort((a, b) => a - b);
+      const times = (await frameTimes(page, gesture)).filter((time) => time > IDLE_MS);
       const before = best.get(name);
-      if (!before || share(times, 0.95) < share(before, 0.95)) best.set(name, times);
+      if (!before || percentile(times, 0.95) < percentile(before, 0.95)) best.set(name, times);
     }
   }
-  for (const [name, times] of best) {
-    const smooth = Math.floor((100 * times.filter((time) => time < SMOOTH_MS).length) / times.length);
-    const [half, most] = [share(times, 0.5), share(times, 0.95)].map((time) => `${time.toFixed(1)} ms`);
-    console.log(
-      `${name}: ${smooth} of 100 frames under ${SMOOTH_MS} ms; half take ${half}, 95 of 100 ${most}`,
-    );
-  }
-  await browser.close();
-  site.close();
+  for (const [name, times] of best) console.log(`${name}: ${smoothness(times)}`);
 }
-
-/** The time that so great a share of frames keeps to; the times are sorted. */
-const share = (times: number[], part: number) => times[Math.floor(times.length * part)]!;
 
 /** Turns the wheel over the lanes. */
 async function turn(page: Page, times: number, x: number, y: number) {

@@ -12,6 +12,8 @@ interface TraceEvent {
   args: { name?: string };
 }
 
+/** Milliseconds. When the main thread works longer for a frame, it may come late. */
+const SMOOTH_MS = 10;
 const CATEGORIES = ["devtools.timeline", "disabled-by-default-devtools.timeline"];
 /** From a page that is laid out to pixels. */
 const PAINTING = new Set(["PrePaint", "Paint", "Layerize", "Commit"]);
@@ -39,6 +41,21 @@ export async function frameTimes(page: Page, run: () => Promise<unknown>): Promi
     }
   }
   return frames.slice(0, ends.length);
+}
+
+/** Resolves once the page has drawn its next display frame. */
+export const nextFrame = (page: Page) =>
+  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+
+/** Returns the value that so great a share of them keeps to, 0.5 for the median. */
+export const percentile = (values: number[], share: number) =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!;
+
+/** Sums up frame times for a benchmark's line. */
+export function smoothness(times: number[]): string {
+  const smooth = Math.floor((100 * times.filter((time) => time < SMOOTH_MS).length) / times.length);
+  const [half, most] = [0.5, 0.95].map((share) => percentile(times, share).toFixed(1));
+  return `${smooth} of 100 frames under ${SMOOTH_MS} ms; half take ${half} ms, 95 of 100 ${most} ms`;
 }
 
 async function trace(session: CDPSession, run: () => Promise<unknown>): Promise<TraceEvent[]> {
