@@ -122,6 +122,21 @@ test("settings that only the preview asked for give way to newer ones, until it 
   expect(queue.status("one", "passed")!.state).toBe("cancelled");
 });
 
+test("a preview restarts no stopped or failed job; the person does, and so does opening the workspace again", async () => {
+  const { queue, runs, job, end } = openQueue();
+  const play = () => ["stopped", "failed"].forEach((key) => void queue.enqueue(job(key), "background"));
+  play();
+  queue.cancel("stopped", "one");
+  for (const failure of ["Cancelled", "Offline", "Offline"]) await end(failure);
+  play();
+  expect(runs).toHaveLength(3);
+  void queue.enqueue(job("stopped"), "user");
+  await end();
+  queue.cancelWorkspace("one");
+  void queue.enqueue(job("failed"), "background");
+  expect(runs.slice(3).map(({ key }) => key)).toEqual(["stopped", "failed"]);
+});
+
 test("the time left", () => {
   const texts = [0, 45, 89, 90, 3569, 3570, 5400].map(formatEta);
   expect(texts).toEqual(["1 s", "45 s", "1 min", "2 min", "59 min", "1 h 0 min", "1 h 30 min"]);

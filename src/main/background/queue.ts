@@ -43,6 +43,11 @@ export class JobQueue {
   readonly subscribe = this.#listeners.subscribe;
   readonly #statuses = new Map<string, { status: BackgroundStatus; sentAt: number }>();
   readonly #waiting: BackgroundTask[] = [];
+  /**
+   * By workspace, the keys of composites that have failed or that the person has stopped. A playing preview asks
+   * with every piece of footage that it loads, and mustn't start them again.
+   */
+  readonly #stopped = new Map<string, Set<string>>();
   #active: BackgroundTask | null = null;
   #closed = false;
 
@@ -57,6 +62,7 @@ export class JobQueue {
 
   /** Queues a job, or joins the same one. Nobody has to wait for the result: its end is also sent as a status. */
   enqueue(job: QueuedJob, priority: Priority): Promise<void> {
+    if (priority === "background" && this.#stopped.get(job.root)?.has(job.key)) return Promise.resolve();
     return this.#enqueue(job, priority).done.promise;
   }
 
@@ -69,10 +75,13 @@ export class JobQueue {
 
   /** Cancels the whole composite of a key and its previews; without a root, in every workspace. */
   cancel(key: string, root?: string): void {
-    this.#cancel((task) => task.key === key && (root === undefined || task.root === root));
+    const fits = (task: BackgroundTask) => task.key === key && (root === undefined || task.root === root);
+    for (const task of this.#tasks().filter(fits)) this.#markStopped(task);
+    this.#cancel(fits);
   }
 
   cancelWorkspace(root: string): void {
+    this.#stopped.delete(root);
     this.#cancel((task) => task.root === root && task.exports === 0);
   }
 
@@ -88,7 +97,10 @@ export class JobQueue {
     let task = this.#find(job);
     if (task) task.priority = Math.max(task.priority, priority);
     else {
-      if (!job.range) this.#dropSuperseded(job);
+      if (!job.range) {
+        this.#stopped.get(job.root)?.delete(job.key);
+        this.#dropSuperseded(job);
+      }
       task = {
         ...job,
         priority,
@@ -106,10 +118,17 @@ export class JobQueue {
     return task;
   }
 
+  #tasks(): BackgroundTask[] {
+    return this.#active ? [this.#active, ...this.#waiting] : this.#waiting;
+  }
+
+  #markStopped({ root, key, range }: QueuedJob): void {
+    if (!range) this.#stopped.getOrInsert(root, new Set()).add(key);
+  }
+
   /** The same job, unless it is being cancelled. */
   #find(job: QueuedJob): BackgroundTask | undefined {
-    const tasks = this.#active ? [this.#active, ...this.#waiting] : this.#waiting;
-    return tasks.find((task) => taskId(task) === taskId(job) && !task.controller.signal.aborted);
+    return this.#tasks().find((task) => taskId(task) === taskId(job) && !task.controller.signal.aborted);
   }
 
   /** Settings that only a preview showed on the way aren't worth minutes of work. It asks again if it needs them. */
@@ -147,6 +166,7 @@ export class JobQueue {
       task.done.resolve();
     } else if (signal.aborted) this.#endCancelled(task);
     else {
+      this.#markStopped(task);
       this.#emit(task, { state: "error", progress: 0, error: failure });
       task.done.reject(new Error(failure));
     }
