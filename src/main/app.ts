@@ -31,6 +31,9 @@ import { appState, installWriteTracking } from "./workspace/index.ts";
 /** What the shell tells of the app's start and end, and of workspaces that open and close. */
 const HOOKS: readonly LifecycleHooks[] = [mediaHooks, assistantHooks, backgroundHooks, narrationHooks];
 
+/** How long quitting waits for a take that is being saved. A long one needs more than seconds, and can't be redone. */
+const SAVE_TAKE_MS = 120_000;
+
 /** Runs the app on a desktop, as its only instance. */
 export async function startApp(desktop: Desktop, { stageRoot }: { stageRoot: string }): Promise<void> {
   installWriteTracking();
@@ -109,12 +112,13 @@ function prepareToQuit(
 ): void {
   app.onQuit(async () => {
     cancelRender();
-    await Promise.all([workspaces.saveWaitingEdits(windows.all()), runHooks(hooks, "quit"), renderEnded()]);
+    await Promise.all([runHooks(hooks, "quit"), renderEnded()]);
   });
+  app.onQuit(() => workspaces.saveWaitingEdits(windows.all()).then(narrationSaved), SAVE_TAKE_MS);
   if (process.platform === "darwin") return;
   windows.onAllClosed(async () => {
     await renderEnded(); // The person has closed the windows, not cancelled the export.
-    await narrationSaved(); // Quitting has only seconds, and a long camera take needs more.
+    await narrationSaved();
     if (windows.all().length === 0) await app.quit();
   });
 }

@@ -62,8 +62,8 @@ export interface App {
   onOpenUrl(listener: (url: string) => void): Unsubscribe;
   /** Makes the app this person's program for links such as "ostrel://…"; they arrive through `onOpenUrl`. */
   handleLinks(scheme: string): Promise<void>;
-  /** Handlers run at once and are awaited, together at most a few seconds; then children and windows end. */
-  onQuit(handler: () => void | Promise<void>): Unsubscribe;
+  /** Handlers run at once and are awaited, a few seconds or `limitMs` at most; then windows and children end. */
+  onQuit(handler: () => void | Promise<void>, limitMs?: number): Unsubscribe;
   quit(options?: { relaunch?: boolean }): Promise<void>;
   /** Runs a program that ends with the app at the latest. */
   spawn(program: string, args: readonly string[], options?: SpawnOptions): ChildProcess;

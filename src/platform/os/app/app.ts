@@ -10,8 +10,8 @@ import { registerLinks } from "./links.ts";
 import { Requests } from "./requests.ts";
 import { SingleInstance, type Start } from "./single-instance.ts";
 
-/** How long the quit handlers may take together, and after them the windows. */
-const QUIT_HANDLERS_MS = 5000;
+/** How long a quit handler may take, and after all of them the windows. */
+const QUIT_HANDLER_MS = 5000;
 const CLOSE_WINDOWS_MS = 10_000;
 
 /** Disposing ends everything that `quit` ends, but leaves the process running. */
@@ -25,7 +25,8 @@ export class DeskApp implements App, AsyncDisposable {
   readonly #userData: string;
   readonly #closeWindows: () => Promise<void>;
   readonly #children = new Children();
-  readonly #quitHandlers = new Set<() => void | Promise<void>>();
+  /** Handler → its time limit. */
+  readonly #quitHandlers = new Map<() => void | Promise<void>, number>();
   readonly #starts = new Requests<Start>();
   readonly #files = new Requests<string>();
   readonly #urls = new Requests<string>();
@@ -79,8 +80,8 @@ export class DeskApp implements App, AsyncDisposable {
     await registerLinks({ scheme, app: this.name, command: [process.execPath, this.#entry] });
   }
 
-  onQuit(handler: () => void | Promise<void>): Unsubscribe {
-    this.#quitHandlers.add(handler);
+  onQuit(handler: () => void | Promise<void>, limitMs = QUIT_HANDLER_MS): Unsubscribe {
+    this.#quitHandlers.set(handler, limitMs);
     return () => this.#quitHandlers.delete(handler);
   }
 
@@ -103,7 +104,11 @@ export class DeskApp implements App, AsyncDisposable {
 
   async #end(): Promise<void> {
     await this.#instance.stopListening();
-    await within(QUIT_HANDLERS_MS, "the work at quitting", Promise.all([...this.#quitHandlers].map(settle)));
+    await Promise.all(
+      [...this.#quitHandlers].map(([handler, limitMs]) =>
+        within(limitMs, "the work at quitting", settle(handler)),
+      ),
+    );
     await within(CLOSE_WINDOWS_MS, "closing the windows", settle(this.#closeWindows));
     await this.#children.endAll();
     // Held until here: the next instance finds the profile and the databases closed.
