@@ -22,8 +22,8 @@ const ThemeContext = createContext<Theme>({
 
 export const useTheme = () => use(ThemeContext);
 
-/** How long the first drawing waits for the chosen theme, in milliseconds: longer than it takes, shorter than a wait. */
-const PATIENCE_MS = 100;
+/** How long the first drawing waits for the chosen theme at most. A busy computer takes some tenths of a second. */
+const PATIENCE_MS = 1000;
 
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [chosen, setPreference] = useState<ThemePreference>();
@@ -41,8 +41,8 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   }, []);
 
   useLayoutEffect(() => {
-    document.documentElement.classList.toggle("dark", resolved === "dark");
-  }, [resolved]);
+    if (chosen) document.documentElement.classList.toggle("dark", resolved === "dark");
+  }, [chosen, resolved]);
 
   const theme = useMemo<Theme>(
     () => ({
