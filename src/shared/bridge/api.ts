@@ -23,7 +23,7 @@ const request = <Channel extends RequestChannel>(channel: Channel): Request<Chan
 const event = <Channel extends EventChannel>(channel: Channel): Subscription<Channel> => ({ event: channel });
 
 /** The groups of `api` and their methods, in their order. */
-export const API_METHODS = {
+const API_METHODS = {
   app: {
     getSettings: request("app:getSettings"),
     updateSettings: request("app:updateSettings"),

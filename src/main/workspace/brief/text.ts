@@ -33,7 +33,7 @@ function parseTitle(text: string): { title: string; body: string } {
   return { title: title.trim(), body: rest.slice(title.length).trimStart() };
 }
 
-export function normaliseDetails(value: unknown): BriefDetails {
+function normaliseDetails(value: unknown): BriefDetails {
   const raw = asPlainObject(value) ?? {};
   const seconds = typeof raw.targetLengthSeconds === "object" ? NaN : Number(raw.targetLengthSeconds);
   return {

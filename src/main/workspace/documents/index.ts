@@ -1,24 +1,17 @@
 /** The documents of a workspace's videos: timeline, script, storyboard, brief and references. */
 export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "../brief/index.ts";
-export { normaliseDetails, parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
+export { parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
 export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
 export { getScript, saveScript, withTranscripts } from "./script.ts";
 export { starterComponents, starterScript, starterVideo } from "../templates/index.ts";
-export {
-  getStoryboard,
-  normaliseAssets,
-  normaliseScene,
-  normaliseSources,
-  saveStoryboard,
-} from "./storyboard.ts";
-export { saveScenePropsToManifestFile, saveStudioChangesToManifestFile } from "./studio-save.ts";
+export { getStoryboard, saveStoryboard } from "./storyboard.ts";
+export { saveStudioChangesToManifestFile } from "./studio-save.ts";
 export { videoDir } from "./video-file.ts";
 export {
   createVideo,
   getVideo,
   listVideos,
   loadManifest,
-  loadVideoManifest,
   summarise,
   updateVideoSettings,
   updateVideoUIState,

@@ -41,7 +41,7 @@ export function saveStoryboard(workspace: Workspace, slug: string, storyboard: S
   writeJson(storyboardFile(workspace, slug), storyboard);
 }
 
-export function normaliseScene(value: unknown): Scene {
+function normaliseScene(value: unknown): Scene {
   const raw = asPlainObject(value);
   if (!raw) throw new Error("storyboard.json has a scene that is not an object.");
   const ids = (list: unknown) => (Array.isArray(list) ? list.map(String) : []);
@@ -63,13 +63,13 @@ export function normaliseScene(value: unknown): Scene {
   };
 }
 
-export function normaliseSources(value: unknown): StoryboardSource[] | undefined {
+function normaliseSources(value: unknown): StoryboardSource[] | undefined {
   const known = (source: unknown) => STORYBOARD_SOURCES.includes(source as StoryboardSource);
   return nonEmpty(Array.isArray(value) ? [...new Set<StoryboardSource>(value.filter(known))] : []);
 }
 
 /** An item without an id gets one from its place and content, so that it is the same at each reading. */
-export function normaliseAssets(value: unknown, owner = "board"): MediaItem[] | undefined {
+function normaliseAssets(value: unknown, owner = "board"): MediaItem[] | undefined {
   return nonEmpty(
     Array.isArray(value)
       ? value.flatMap((entry, index) => normaliseAsset(asPlainObject(entry), [owner, index]) ?? [])

@@ -74,7 +74,7 @@ function isOverwriting(
 const clipsById = (manifest: VideoManifest) => new Map(listAllClips(manifest).map((clip) => [clip.id, clip]));
 
 /** Saves props alone. Throws when the file can't be written. */
-export function saveScenePropsToManifestFile({
+function saveScenePropsToManifestFile({
   manifestPath,
   overrides,
 }: {

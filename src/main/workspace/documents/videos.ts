@@ -46,7 +46,7 @@ export type LoadedManifest =
   { manifest: VideoManifest; error?: undefined } | { manifest?: undefined; error: string };
 
 /** The manifest of a `video.json`, or why it can't be shown. Unlike the full check, it lets a new video be empty. */
-export const loadVideoManifest = (file: string): LoadedManifest => readVideo(file).loaded;
+const loadVideoManifest = (file: string): LoadedManifest => readVideo(file).loaded;
 
 export function loadManifest(workspace: Workspace, slug: string): LoadedManifest & { file: string } {
   const file = videoFile(workspace, slug);
