@@ -33,9 +33,13 @@ const SCENE_COMPONENT = "components/SpokenScene.tsx";
 const SOUND_COMPONENT = "components/SoundClip.tsx";
 const FOOTAGE_COMPONENT = "components/FootageClip.tsx";
 
+/** "Please write the brief." is said to the assistant, and isn't what the video should say. */
+const REQUEST = /\b(brief|script|storyboard|scene|style|video|please|go on)\b/i;
+
 function* writeBrief({ video, words }: Task): Routine<string> {
   const { title, description, details } = yield toolCall("read_brief", { video });
-  const messages = [...new Set([...sentencesOf(words), ...sentencesOf(description)])].slice(0, 3);
+  const told = sentencesOf(words).filter((sentence) => !REQUEST.test(sentence));
+  const messages = [...new Set([...told, ...sentencesOf(description)])].slice(0, 3);
   yield toolCall("update_brief", {
     video,
     targetLengthSeconds: Math.round(estimateSpeechSeconds(beatsOf(title, messages).join(" "))),
@@ -44,7 +48,7 @@ function* writeBrief({ video, words }: Task): Routine<string> {
     tone: details.tone || "Friendly and clear",
   });
   const sections = {
-    Summary: words.trim() || description,
+    Summary: description || words.trim(),
     Objective: `After watching, the viewer can say what "${title}" is about.`,
     Audience: "People who are new to the subject, watching on the web.",
     Production: "- Narration: AI voice\n- Presenter layout: not applicable\n- Supplied media: none",
