@@ -4,7 +4,6 @@ import { connect, createServer, type AddressInfo } from "node:net";
 import { isAbsolute, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isLocalService } from "../local-service/recognise.ts";
-import { buildPages } from "./build.ts";
 
 // `npm start`: builds what has changed, starts the local service, then the app. `npm start -- --open-workspace
 // <folder>` passes its arguments on.
@@ -12,7 +11,9 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const SERVICE_PORT = 3000;
 const children: ChildProcess[] = [];
 
-await buildPages();
+// In a process of its own, so that the bundlers' memory is free while the app runs.
+const [buildCode] = await once(start("scripts/build.ts", [], process.env), "exit");
+if (buildCode !== 0) process.exit(1);
 // With its modules compiled beforehand, the app's process is ready in half the time.
 const env: NodeJS.ProcessEnv = { NODE_COMPILE_CACHE: join(root, "build/compiled"), ...process.env };
 if (!env.OSTREL_SERVICE_URL) {
