@@ -21,8 +21,9 @@ import { beforeQuitting, exclusive } from "../session/jobs.ts";
 import { acceptScriptReview, isManual, withSections } from "../session/script.ts";
 import { readEntry, requireEntry, updateSection } from "../session/session.ts";
 import { StagedFiles } from "../session/staged-files.ts";
-import { atFrames, cutGraph, probeSoundStart } from "./cut.ts";
+import { atFrames, cutGraph } from "./cut.ts";
 import { assertCurrent, readTranscript, takeFile } from "./stored-take.ts";
+import { findTakeStart } from "./take-start.ts";
 
 /**
  * Cuts a section's take by its edits and writes the result into the script, which it returns. Edits that are saved
@@ -105,7 +106,11 @@ async function cutAndEncode(job: {
   const webm = entry.take.video && takeFile(workspace, entry.take.video);
   try {
     const camera = webm
-      ? { input: webm, output: files.stage(paths.cutVideo), soundStart: await probeSoundStart(webm) }
+      ? {
+          input: webm,
+          output: files.stage(paths.cutVideo),
+          takeStart: await findTakeStart(webm, audio.input),
+        }
       : undefined;
     await runGraph(cutGraph({ segments, audio, camera }));
     await runFfmpeg({ args: mp3Args(audio.output, files.stage(paths.finalAudio)) });

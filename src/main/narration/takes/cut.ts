@@ -3,7 +3,6 @@
  * frames, so no rounding adds up over the joins.
  */
 import { TAKE_FPS, type TimeRange } from "../../../shared/narration/take-edits.ts";
-import { ffprobePath, inputArgs, run } from "../../render/ffmpeg/index.ts";
 import { concatChain, type GraphRun } from "../encoding.ts";
 
 const SAMPLE_RATE = 48_000;
@@ -17,8 +16,8 @@ export interface Cut {
   camera?: {
     input: string;
     output: string;
-    /** The time in the camera's file at which its sound begins, and with it the take. */
-    soundStart: number;
+    /** The time in the camera's file at which the take begins. */
+    takeStart: number;
   };
 }
 
@@ -30,7 +29,7 @@ export function cutGraph({ segments, audio, camera }: Cut): GraphRun {
   if (!camera) return { inputs: [audio.input], chains: [...sound, `${joined}[out]`], outputs: wav };
   return {
     inputs: [audio.input, camera.input],
-    chains: [...sound, `${joined},asplit=2[a][out]`, pictureChain(segments, camera.soundStart)],
+    chains: [...sound, `${joined},asplit=2[a][out]`, pictureChain(segments, camera.takeStart)],
     outputs: [
       ...["-map", "[v]", "-map", "[a]", "-r", String(TAKE_FPS), "-c:v", "libx264", "-preset", "veryfast"],
       ...["-crf", "20", "-pix_fmt", "yuv420p", "-c:a", "pcm_s16le", camera.output, ...wav],
@@ -67,9 +66,9 @@ function audioChains(segments: readonly TimeRange[]): string[] {
 }
 
 /** A camera that began after the sound, or ended before it, holds its first or last picture. */
-function pictureChain(segments: readonly TimeRange[], soundStart: number): string {
+function pictureChain(segments: readonly TimeRange[], takeStart: number): string {
   const filters = [
-    `setpts=PTS-(${soundStart.toFixed(6)})/TB`,
+    `setpts=PTS-(${takeStart.toFixed(6)})/TB`,
     `fps=${TAKE_FPS}:start_time=0`,
     `tpad=stop_mode=clone:stop=${frameAt(segments.at(-1)!.end)}`,
     `select='${isKeptFrame(segments)}'`,
@@ -86,20 +85,4 @@ function isKeptFrame(segments: readonly TimeRange[]): string {
   if (middle === 0) return `between(n,${frameAt(start)},${frameAt(end) - 1})`;
   const [earlier, later] = [segments.slice(0, middle), segments.slice(middle)].map(isKeptFrame);
   return `if(lt(n,${frameAt(start)}),${earlier},${later})`;
-}
-
-/** Seconds from the start of a camera's file, where ffmpeg's times begin, to the start of its sound. */
-export async function probeSoundStart(file: string): Promise<number> {
-  const entries = ["-select_streams", "a:0", "-show_entries", "stream=start_time:format=start_time"];
-  const { stdout, code } = await run(ffprobePath(), [
-    "-v",
-    "error",
-    ...entries,
-    "-of",
-    "json",
-    ...inputArgs(file),
-  ]);
-  if (code !== 0) throw new Error("The camera video of this recording is damaged. Record the section again.");
-  const { streams, format } = JSON.parse(stdout);
-  return Number(streams?.[0]?.start_time) - Number(format?.start_time) || 0;
 }

@@ -138,38 +138,21 @@ export const decode = (file: string, rate = RATE): Float32Array =>
 
 /**
  * The recorder's file for `tones`: the picture is white during each word. Sound and picture begin that many seconds
- * after the file does.
+ * after the file does. With a `lag` it has the words that many seconds before `speech` does; without, it is silent.
  */
 export function withCamera(
   speech: Speech,
-  { soundStart = 0, pictureStart = 0, seconds = speech.samples.length / RATE } = {},
+  { soundStart = 0, pictureStart = 0, lag = 0, seconds = speech.samples.length / RATE } = {},
 ): Speech {
   const every = speech.words[0]!.start;
-  const time = `(T+${pictureStart - soundStart}+0.001)`;
-  const flashes = `geq=lum='if(gte(${time},${every})*lt(mod(${time},${every}),${every / 2}),235,16)':cb=128:cr=128`;
+  const inWord = (time: string) => `gte(${time},${every})*lt(mod(${time},${every}),${every / 2})`;
+  const flashes = `geq=lum='if(${inWord(`(T+${pictureStart - soundStart + lag}+0.001)`)},235,16)':cb=128:cr=128`;
+  const sound = lag ? `${inWord(`(t+${lag})`)}*sin(3000*t)/3` : "0";
   const webm = ffmpeg(
-    ...[
-      "-itsoffset",
-      String(pictureStart),
-      "-f",
-      "lavfi",
-      "-i",
-      `color=s=16x16:r=60:d=${seconds},${flashes},scale=17:17`,
-    ],
-    ...["-itsoffset", String(soundStart), "-f", "lavfi", "-i", `anullsrc=r=48000:cl=mono:d=${seconds}`],
-    ...[
-      "-c:v",
-      "libvpx",
-      "-deadline",
-      "realtime",
-      "-vsync",
-      "passthrough",
-      "-c:a",
-      "libopus",
-      "-f",
-      "webm",
-      "-",
-    ],
+    ...["-itsoffset", String(pictureStart), "-f", "lavfi"],
+    ...["-i", `color=s=16x16:r=60:d=${seconds},${flashes},scale=17:17`],
+    ...["-itsoffset", String(soundStart), "-f", "lavfi", "-i", `aevalsrc='${sound}':s=48000:d=${seconds}`],
+    ..."-c:v libvpx -deadline realtime -vsync passthrough -c:a libopus -f webm -".split(" "),
   );
   return { ...speech, webm };
 }
