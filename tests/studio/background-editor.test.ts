@@ -49,4 +49,15 @@ test("a clip gets a generated background, which is judged in motion and then pla
   await page.getByText("Processed. Preview and export show it.").waitFor({ timeout: 200_000 });
   await page.getByRole("button", { name: "Play" }).click();
   await expect.poll(() => isReplaced(stage)).toBe(true);
+
+  // Another program takes the video's last clip away under the editor.
+  await page.getByRole("button", { name: "Edit background…" }).click();
+  await editor.getByRole("radio", { name: "Blur" }).click();
+  video.write({ tracks: [{ id: "main", clips: [] }] });
+  await page.getByText("Select a clip to edit").waitFor({ state: "attached" });
+  await button("Apply").click();
+  await page.getByText("That clip is no longer in the video").waitFor();
+  await button("Cancel").click();
+  await page.getByRole("button", { name: "Start blank" }).waitFor();
+  expect(video.titles()).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { createContext, use, useEffect } from "react";
 import { BACKGROUND_PROP, resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
 import { fileName } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
@@ -13,6 +14,9 @@ export interface BackgroundTarget {
   initial: BackgroundEffect | null;
 }
 
+/** Is told whether the editor is open. Whoever would take the studio away waits so long, or the draft is lost. */
+export const OnBackgroundEditing = createContext<(isEditing: boolean) => void>(() => {});
+
 type ClipBackgroundEditorProps = BackgroundTarget &
   Pick<InspectorProps, "slug" | "onProps"> & { onClose: () => void };
 
@@ -25,6 +29,12 @@ export function ClipBackgroundEditor({
   onProps,
   onClose,
 }: ClipBackgroundEditorProps) {
+  const onEditing = use(OnBackgroundEditing);
+  useEffect(() => {
+    onEditing(true);
+    return () => onEditing(false);
+  }, [onEditing]);
+
   const src = footage[0]!;
   const apply = async (applied: BackgroundEffect | null) => {
     // Without an effect of its own the clip would show its scene's or its file's.

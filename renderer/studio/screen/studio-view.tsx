@@ -5,6 +5,7 @@ import { useStageGeneration } from "../../assistant/index.ts";
 import { Spinner, ViewToolbar } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { StageBar, useWorkspace } from "../../shell/workspace/index.ts";
+import { OnBackgroundEditing } from "../inspector/index.ts";
 import { ProblemsPanel } from "../stage/problems/index.ts";
 import { StudioSession } from "../stage/session/index.ts";
 import { isVideoBlank, markVideoBlank } from "./beginning/blank-mark.ts";
@@ -18,14 +19,17 @@ export function StudioView({ video }: { video: VideoSummary }) {
   const { slug, title } = video;
   const { root } = useWorkspace().info;
   const [, showMark] = useState(0);
+  const [isEditingBackground, setEditingBackground] = useState(false);
   // Nobody knows what is in a video that can't be read.
   const hasContent = video.clipCount > 0 || video.error !== undefined;
   const { active, start } = useStageGeneration({ key: `video:${slug}`, done: hasContent });
 
-  if (hasContent || isVideoBlank(root, slug)) {
+  if (hasContent || isEditingBackground || isVideoBlank(root, slug)) {
     return (
       <StudioErrorBoundary key={slug}>
-        <StudioLoader slug={slug} />
+        <OnBackgroundEditing value={setEditingBackground}>
+          <StudioLoader slug={slug} />
+        </OnBackgroundEditing>
       </StudioErrorBoundary>
     );
   }
