@@ -241,7 +241,7 @@ function useEntries({ video: { slug }, board, script, work }: MediaProps, operat
 
 /** Starts the board's backgrounds and returns their statuses. No job reports one that was finished earlier. */
 function useBackgrounds(work: MediaWork, board: Storyboard): ReadonlyMap<string, BackgroundStatus> {
-  const reported = useBackgroundStatuses();
+  const reported = useBackgroundStatuses({ progress: false });
   const [finished, setFinished] = useState<BackgroundStatus[]>([]);
   const backgrounds = stableJson(board.backgrounds ?? {});
   useEffect(() => {

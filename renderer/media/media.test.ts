@@ -304,6 +304,8 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
   await page.bridge.received("background:process");
   await page.bridge.push("background:status", status);
   await see("46%");
+  await page.bridge.push("background:status", { ...status, progress: 0.6 });
+  await see("60%");
   await page.bridge.push("background:status", { ...status, state: "ready" });
   const badge = button("film").getByText("Background blurred");
   await badge.waitFor();

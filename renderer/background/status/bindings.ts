@@ -29,10 +29,10 @@ export function useJobFollower(src: string | null, given: BackgroundEffect | nul
 export const useBackgroundStatus = (src: string | null, effect: BackgroundEffect | null) =>
   useStore(useJobFollower(src, effect));
 
-/** The latest status of each footage file of the open workspace. */
-export function useBackgroundStatuses(): FootageStatuses {
+/** The latest status of each footage file of the open workspace. Without `progress`, only a new state redraws. */
+export function useBackgroundStatuses({ progress = true } = {}): FootageStatuses {
   const { root } = useWorkspace().info;
-  const jobs = useMemo(() => new WorkspaceJobs(api.background, root), [root]);
+  const jobs = useMemo(() => new WorkspaceJobs(api.background, root, { progress }), [root, progress]);
   useEffect(() => jobs.start(), [jobs]);
   return useStore(jobs);
 }

@@ -99,3 +99,14 @@ test("a workspace's statuses are its own, and the newest", async () => {
   events.emit(you("error"));
   expect(badge()).toBeNull();
 });
+
+test("without progress, a workspace's statuses change with their states alone", () => {
+  const { bridge, events } = scriptedBridge();
+  const jobs = new WorkspaceJobs(bridge, "/films", { progress: false });
+  const seen: unknown[] = [];
+  jobs.subscribe(() => seen.push(jobs.state.get("me.mp4")!.state));
+  jobs.start();
+  for (const progress of [0.1, 0.2]) events.emit(status("matting", { progress }));
+  events.emit(status("ready"));
+  expect(seen).toEqual(["matting", "ready"]);
+});

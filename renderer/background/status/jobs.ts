@@ -84,11 +84,14 @@ export class JobFollower extends Store<BackgroundStatus | null> {
 export class WorkspaceJobs extends Store<FootageStatuses> {
   readonly #bridge: StatusBridge;
   readonly #root: string;
+  readonly #followsProgress: boolean;
 
-  constructor(bridge: StatusBridge, root: string) {
+  /** Without `progress`, a status stays until one in another state comes. */
+  constructor(bridge: StatusBridge, root: string, { progress = true } = {}) {
     super(new Map());
     this.#bridge = bridge;
     this.#root = root;
+    this.#followsProgress = progress;
   }
 
   /** Returns what stops it. */
@@ -96,7 +99,8 @@ export class WorkspaceJobs extends Store<FootageStatuses> {
     let isStopped = false;
     const isOwn = (status: BackgroundStatus) => isCompositeIn(this.#root, status);
     const unsubscribe = this.#bridge.onStatus((status) => {
-      if (isOwn(status)) this.set(new Map(this.state).set(status.src, status));
+      const isNews = this.#followsProgress || this.state.get(status.src)?.state !== status.state;
+      if (isOwn(status) && isNews) this.set(new Map(this.state).set(status.src, status));
     });
     this.#bridge.statuses().then(
       (all) => {

@@ -1,5 +1,7 @@
 import { CircleAlert, Wallpaper } from "lucide-react";
+import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { MediaStatus } from "../../../src/shared/workspace/storyboard.ts";
+import { percentOf, useBackgroundStatuses } from "../../background/index.ts";
 import { classes, Spinner } from "../../shell/kit/index.ts";
 import type { EntryBackground } from "../model/entry.ts";
 
@@ -24,7 +26,7 @@ export const StatusPill = ({ status, className }: { status: MediaStatus; classNa
 );
 
 export function BackgroundBadge({ badge, className }: { badge: EntryBackground; className?: string }) {
-  const { label, state, progress } = badge;
+  const { label, state, status } = badge;
   const Icon = state === "error" ? CircleAlert : Wallpaper;
   return (
     <span
@@ -37,7 +39,13 @@ export function BackgroundBadge({ badge, className }: { badge: EntryBackground; 
     >
       {state === "busy" ? <Spinner size={11} /> : <Icon size={11} className="shrink-0" />}
       <span className="truncate">{label}</span>
-      {progress !== undefined && <span className="tabular-nums">{Math.round(progress * 100)}%</span>}
+      {status && <Percent status={status} />}
     </span>
   );
+}
+
+/** Progress redraws this alone. */
+function Percent({ status }: { status: BackgroundStatus }) {
+  const latest = useBackgroundStatuses().get(status.src) ?? status;
+  return <span className="tabular-nums">{percentOf(latest)}%</span>;
 }

@@ -271,7 +271,7 @@ function backgroundBadge(path: string | undefined, context: Context): EntryBackg
   const status = context.backgroundStatuses.get(path);
   if (!status || status.state === "ready" || status.state === "cancelled") return { label, state: "ready" };
   if (status.state === "error") return { label: "Background failed", state: "error" };
-  return { label: "Processing background", state: "busy", progress: status.progress };
+  return { label: "Processing background", state: "busy", status };
 }
 
 function backgroundMenu(path: string | undefined, title: string, context: Context): EntryAction[] {

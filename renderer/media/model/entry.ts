@@ -9,6 +9,7 @@ import {
   WandSparkles,
   type LucideIcon,
 } from "lucide-react";
+import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { ChatReference } from "../../../src/shared/assistant/attachments.ts";
 import type { MediaItemKind, MediaStatus, Scene } from "../../../src/shared/workspace/storyboard.ts";
 
@@ -51,8 +52,8 @@ export interface MediaEntry {
 export interface EntryBackground {
   label: string;
   state: "pending" | "busy" | "error" | "ready";
-  /** From 0 to 1, while busy. */
-  progress?: number;
+  /** While busy. The badge follows the job's progress from here. */
+  status?: BackgroundStatus;
 }
 
 export interface EntryAction {
