@@ -30,6 +30,10 @@ test("the page runs a network on the processor with threads, and says what fails
     "incomplete",
   );
   await expectMatte(session);
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  onTestFinished(() => warned.mockRestore());
+  await site.pages[0]!.run("console.log('Plain'), console.warn('Odd')");
+  expect(warned.mock.calls).toEqual([["[matting] Odd"]]);
   await session.close();
 
   const printed = vi.spyOn(console, "error").mockImplementation(() => undefined);
