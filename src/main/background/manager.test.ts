@@ -56,6 +56,8 @@ async function lookAtDataUrl(url: string): Promise<SeenFrame> {
   return (await lookAt(site.file("still.jpg")))[0]!;
 }
 
+// Starting a model is the slowest step, so tests of the same one follow each other, and the idle close comes last.
+
 test("a stopped job resumes with the segments that it lacks, and each matte fits its frame at a variable rate", async () => {
   const src = "webcam.mp4";
   const args = ["-bf", "0"]; // With reordered frames the file would misstate its length.
@@ -111,79 +113,6 @@ test("a stopped job resumes with the segments that it lacks, and each matte fits
   for (const gone of [lastMattes, mattes]) fs.rmSync(gone, { recursive: true });
   await site.backgrounds.qualityPreview(owner, src, effectOf(BY_PLATE), 125 / fps, 5 / fps);
   await expectMattes(lastMattes, 125, 5);
-});
-
-test("the portrait model mattes a still and then the footage, whose mattes later stills use", async () => {
-  const effect = { ...GREEN, look: { matchLight: 100 } };
-  const still = (seconds: number) => site.backgrounds.still(site.root, "me.mp4", effectOf(effect), seconds);
-  const filmed = await lookAt(site.file("me.mp4"));
-  const room = roomColourPath(site.root, matteKey(site.root, "me.mp4", effectOf(effect)));
-  fs.mkdirSync(path.dirname(room), { recursive: true });
-  fs.writeFileSync(room, '{"mean":"grey"}');
-
-  const quick = await still(1000);
-  expect(quick).toMatchObject({ width: 192, height: 108, exact: false });
-  for (const url of [quick.image, quick.original, quick.matte])
-    expectFigure([await lookAtDataUrl(url)], [filmed[9]!]);
-  // 60 % of the way from the picture's green to the wall's colour, in which the figure has no part.
-  expect((await lookAtDataUrl(quick.image)).behind).toEqual(
-    [12, 155, 96].map((level) => expect.closeTo(level, -1)),
-  );
-  expect(JSON.parse(fs.readFileSync(room, "utf8")).mean[0]).toBeCloseTo(20 / 255, 1.5);
-
-  expect(site.backgrounds.statusOf(site.root, "me.mp4", effectOf(effect))).toBeNull();
-  const file = await composite("me.mp4", effect);
-  expectFigure(await lookAt(file), filmed);
-  expect(site.backgrounds.readyComposite(site.root, "me.mp4", effectOf(effect))).toBe(file);
-  fs.rmSync(file);
-  expect(site.backgrounds.statusOf(site.root, "me.mp4", effectOf(effect))).toBeNull();
-
-  // After the idle close, the picture goes to a new pool, and nothing needs the model.
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const pool = await site.engine.using(async (one) => one);
-  vi.advanceTimersByTime(IDLE_CLOSE_MS).useRealTimers();
-  await expect(pool.run("plate", { samples: [], width: 1, height: 1 })).rejects.toThrow("Cancelled");
-  await expect
-    .poll(() =>
-      site.pages
-        .at(-1)!
-        .run("1")
-        .catch(() => "closed"),
-    )
-    .toBe("closed");
-  const started = site.pages.length;
-  const exact = await still(-5);
-  expect([exact.exact, site.pages.length]).toEqual([true, started]);
-  expectFigure([await lookAtDataUrl(exact.image)], [filmed[0]!]);
-});
-
-test("a plate shows the room that a moving figure uncovers, and an image model sees no figure", async () => {
-  const { plate, coverage } = await site.backgrounds.plateFromFootage(site.root, "My video", "me.mp4");
-  expect([plate, coverage]).toEqual(["assets/images/backgrounds/my-video/empty-room-from-me.png", 1]);
-  expect(await lookAt(site.file(plate!))).toMatchObject([
-    { figureWidth: 0, contrast: expect.closeTo(110, -1.5) },
-  ]);
-
-  const input = { slug: "v", src: "me.mp4", kind: "enhance", tier: "fast", referenceTime: 99 } as const;
-  const generate = (bytes: Uint8Array) =>
-    site.backgrounds.generateBackground(
-      site.root,
-      { ...input, prompt: " Tidy ", effect: effectOf({}) },
-      async (asked) => {
-        expect(asked).toMatchObject({
-          text: expect.stringMatching(/^Tidy\n\nThe attached image/),
-          width: 192,
-        });
-        expect((await lookAtDataUrl(asked.images[0]!.toBase64())).figureWidth).toBe(0);
-        return { bytes, ext: "webp" };
-      },
-    );
-  await expect(generate(new Uint8Array())).rejects.toThrow("The image model returned no picture. Try again.");
-  expect(await generate(Uint8Array.of(1))).toEqual({
-    image: "assets/images/backgrounds/v/enhanced-me.webp",
-    prompt: "Tidy",
-  });
 });
 
 test("a browser's recording is composited whole, and odd footage keeps the shape of its pixels", async () => {
@@ -251,6 +180,79 @@ test("bad input ends in a sentence and leaves nothing, and a killed page costs o
     "preparing",
     "ready",
   ]);
+});
+
+test("a plate shows the room that a moving figure uncovers, and an image model sees no figure", async () => {
+  const { plate, coverage } = await site.backgrounds.plateFromFootage(site.root, "My video", "me.mp4");
+  expect([plate, coverage]).toEqual(["assets/images/backgrounds/my-video/empty-room-from-me.png", 1]);
+  expect(await lookAt(site.file(plate!))).toMatchObject([
+    { figureWidth: 0, contrast: expect.closeTo(110, -1.5) },
+  ]);
+
+  const input = { slug: "v", src: "me.mp4", kind: "enhance", tier: "fast", referenceTime: 99 } as const;
+  const generate = (bytes: Uint8Array) =>
+    site.backgrounds.generateBackground(
+      site.root,
+      { ...input, prompt: " Tidy ", effect: effectOf({}) },
+      async (asked) => {
+        expect(asked).toMatchObject({
+          text: expect.stringMatching(/^Tidy\n\nThe attached image/),
+          width: 192,
+        });
+        expect((await lookAtDataUrl(asked.images[0]!.toBase64())).figureWidth).toBe(0);
+        return { bytes, ext: "webp" };
+      },
+    );
+  await expect(generate(new Uint8Array())).rejects.toThrow("The image model returned no picture. Try again.");
+  expect(await generate(Uint8Array.of(1))).toEqual({
+    image: "assets/images/backgrounds/v/enhanced-me.webp",
+    prompt: "Tidy",
+  });
+});
+
+test("the portrait model mattes a still and then the footage, whose mattes later stills use", async () => {
+  const effect = { ...GREEN, look: { matchLight: 100 } };
+  const still = (seconds: number) => site.backgrounds.still(site.root, "me.mp4", effectOf(effect), seconds);
+  const filmed = await lookAt(site.file("me.mp4"));
+  const room = roomColourPath(site.root, matteKey(site.root, "me.mp4", effectOf(effect)));
+  fs.mkdirSync(path.dirname(room), { recursive: true });
+  fs.writeFileSync(room, '{"mean":"grey"}');
+
+  const quick = await still(1000);
+  expect(quick).toMatchObject({ width: 192, height: 108, exact: false });
+  for (const url of [quick.image, quick.original, quick.matte])
+    expectFigure([await lookAtDataUrl(url)], [filmed[9]!]);
+  // 60 % of the way from the picture's green to the wall's colour, in which the figure has no part.
+  expect((await lookAtDataUrl(quick.image)).behind).toEqual(
+    [12, 155, 96].map((level) => expect.closeTo(level, -1)),
+  );
+  expect(JSON.parse(fs.readFileSync(room, "utf8")).mean[0]).toBeCloseTo(20 / 255, 1.5);
+
+  expect(site.backgrounds.statusOf(site.root, "me.mp4", effectOf(effect))).toBeNull();
+  const file = await composite("me.mp4", effect);
+  expectFigure(await lookAt(file), filmed);
+  expect(site.backgrounds.readyComposite(site.root, "me.mp4", effectOf(effect))).toBe(file);
+  fs.rmSync(file);
+  expect(site.backgrounds.statusOf(site.root, "me.mp4", effectOf(effect))).toBeNull();
+
+  // After the idle close, the picture goes to a new pool, and nothing needs the model.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pool = await site.engine.using(async (one) => one);
+  vi.advanceTimersByTime(IDLE_CLOSE_MS).useRealTimers();
+  await expect(pool.run("plate", { samples: [], width: 1, height: 1 })).rejects.toThrow("Cancelled");
+  await expect
+    .poll(() =>
+      site.pages
+        .at(-1)!
+        .run("1")
+        .catch(() => "closed"),
+    )
+    .toBe("closed");
+  const started = site.pages.length;
+  const exact = await still(-5);
+  expect([exact.exact, site.pages.length]).toEqual([true, started]);
+  expectFigure([await lookAtDataUrl(exact.image)], [filmed[0]!]);
 });
 
 test("footage is checked for what won't look good", async () => {
