@@ -26,12 +26,18 @@ class PlainPool extends WorkerPool {
 
 /** Speed, the main thread's stalls, cancelling and memory, with the tiny portrait network. */
 export async function run(): Promise<void> {
+  const othersWorkers = workerCount(); // Earlier benchmarks ran in this process.
   await using site = await openBackgroundSite();
   await speed(site);
   await stalls(site);
   await cancelling(site);
   await memory(site);
+  await site.engine.shutdown();
+  const [workers, browsers] = [workerCount() - othersWorkers, site.browserProcesses().length];
+  console.log(`After closing: ${workers} workers, ${browsers} browser processes`);
 }
+
+const workerCount = () => (process.report.getReport() as { workers: unknown[] }).workers.length;
 
 async function figureJob(site: BackgroundSite, src: string, footage: FigureFootage): Promise<BackgroundJob> {
   // The figure is back where it began after four seconds, and repeating them costs nothing.
@@ -107,7 +113,7 @@ async function speed(site: BackgroundSite): Promise<void> {
 
 async function stalls(site: BackgroundSite): Promise<void> {
   const { backgrounds, root } = site;
-  await figureJob(site, "walk.mp4", { ...HD, seconds: 2, fps: 5 });
+  await figureJob(site, "walk.mp4", { ...HD, seconds: 2, fps: 20 });
   const plate = await longestStall(() => backgrounds.plateFromFootage(root, "bench", "walk.mp4"));
   console.log(`Longest stall during a plate: ${plate}`);
 
@@ -166,9 +172,4 @@ async function memory(site: BackgroundSite): Promise<void> {
       `Memory of the ${name}: ${at(600).toFixed(0)} MB at frame 600, ${at(3000).toFixed(0)} MB at 3,000`,
     );
   }
-  await site.engine.shutdown();
-  const { workers } = process.report.getReport() as { workers: unknown[] };
-  console.log(
-    `After closing: ${workers.length} workers, ${site.browserProcesses().length} browser processes`,
-  );
 }
