@@ -327,6 +327,7 @@ export interface RawImage extends Size {
 
 export interface Images {
   decode(source: string | Uint8Array, scale?: Partial<Size>): Promise<RawImage>;
+  /** Both encoders also take pixels of three bytes (no alpha) or of one (grey). */
   png(image: RawImage): Promise<Uint8Array>;
   jpeg(image: RawImage, quality: number): Promise<Uint8Array>;
 }

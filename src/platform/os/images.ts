@@ -19,4 +19,4 @@ export function createImages(): Images {
 }
 
 const picture = ({ pixels, width, height }: RawImage) =>
-  sharp(pixels, { raw: { width, height, channels: 4 } });
+  sharp(pixels, { raw: { width, height, channels: (pixels.length / (width * height)) as 1 | 3 | 4 } });

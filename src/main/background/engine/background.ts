@@ -50,7 +50,8 @@ async function roomColour(engine: Engine, job: BackgroundJob): Promise<ColourSta
       const frame = await readFrame(job, Math.floor(info.frames * position), size);
       if (!frame) continue;
       const alpha = await infer(frame);
-      samples.push(await untilCancelled(signal, pool.run("roomStats", { frame, alpha, ...size })));
+      const measuring = pool.run("roomStats", { frame, alpha, ...size }, [frame, alpha.data]);
+      samples.push(await untilCancelled(signal, measuring));
     }
   });
   const stats = averageStats(samples);

@@ -18,9 +18,9 @@ export async function renderComposite(
 ): Promise<void> {
   const key = await ensureMatte(engine, job, range, MATTING_SHARE);
   await withBackground(engine, job, async (composite, pool) => {
-    using frames = new FootageReader(job, range, job.info);
+    using frames = await FootageReader.open(job, range, job.info);
     using mattes = new MatteReader(job, key, range.start);
-    await using clip = footageClip(job, output, range);
+    await using clip = await footageClip(job, output, range);
     const onFrame = frameCounter("Putting you in front of the new background", range.count, (done, message) =>
       job.onProgress({ fraction: MATTING_SHARE + ((1 - MATTING_SHARE) * done) / range.count, message }),
     );
@@ -39,8 +39,8 @@ export async function renderComposite(
 
 /** Writes a range as it was filmed, encoded like a composite, so that both differ in the background alone. */
 export async function renderOriginal(job: BackgroundJob, output: string, range: FrameRange): Promise<void> {
-  using frames = new FootageReader(job, range, job.info);
-  await using clip = footageClip(job, output, range);
+  using frames = await FootageReader.open(job, range, job.info);
+  await using clip = await footageClip(job, output, range);
   for (let frame; (frame = await frames.read());) await clip.write(frame);
   await clip.commit();
 }
@@ -53,7 +53,9 @@ export async function renderMatteVideo(
   range: FrameRange,
 ) {
   using mattes = new MatteReader(job, await ensureMatte(engine, job, range, MATTING_SHARE), range.start);
-  await using clip = new CacheWriter(job, output, (file) => matteClipArgs({ ...job.info, output: file }));
+  await using clip = await CacheWriter.open(job, output, (file) =>
+    matteClipArgs({ ...job.info, output: file }),
+  );
   while (clip.frames < range.count) {
     const matte = await mattes.read();
     if (!matte) throw new Error(MISSING_MATTES);
@@ -62,10 +64,10 @@ export async function renderMatteVideo(
   await clip.commit();
 }
 
-function footageClip(job: BackgroundJob, file: string, { start, count }: FrameRange): CacheWriter {
+function footageClip(job: BackgroundJob, file: string, { start, count }: FrameRange): Promise<CacheWriter> {
   const { info } = job;
   const span = { startSeconds: start / info.fps, seconds: count / info.fps };
-  return new CacheWriter(job, file, (output) =>
+  return CacheWriter.open(job, file, (output) =>
     compositeEncodeArgs({ ...info, source: sourceFile(job), info, ...span, output }),
   );
 }

@@ -2,9 +2,10 @@
 import fs from "node:fs";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { Images, RawImage, Size } from "../../../platform/contract.ts";
+import type { Images, Size } from "../../../platform/contract.ts";
 import { temporaryFolder } from "../../../platform/temporary.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
+import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import { inputArgs } from "../../render/ffmpeg/index.ts";
 import { resolveInside } from "../../workspace/index.ts";
 import { prepareToWrite } from "../cache.ts";
@@ -16,6 +17,7 @@ import {
   removeQuietly,
   rgbFilters,
   type FootageInfo,
+  type PixelFormat,
 } from "../video-io/index.ts";
 import type { Footage, FrameRange } from "./job.ts";
 
@@ -24,18 +26,26 @@ export const sourceFile = ({ root, src }: Pick<Footage, "root" | "src">): string
 export const frameAt = ({ fps, frames }: FootageInfo, seconds: number): number =>
   clamp(Math.round(seconds * fps), 0, frames - 1);
 
+const starts = new SerialQueue();
+
+/**
+ * Resolves in a turn of the event loop that no other caller gets. Starting a program stalls the process for tens of
+ * milliseconds, so the app answers between one start and the next.
+ */
+export const turnToStart = (): Promise<void> => starts.run(() => nextTurn());
+
 /** A range of footage, frame by frame, scaled by ffmpeg. */
 export class FootageReader implements Disposable {
   readonly #footage: Footage;
   readonly #reader: FrameReader;
   #left: number;
 
-  constructor(
-    footage: Footage,
-    range: FrameRange,
-    { width, height }: Size,
-    pixFmt: "rgb24" | "gray" = "rgb24",
-  ) {
+  static async open(footage: Footage, range: FrameRange, size: Size, pixFmt: PixelFormat = "rgb24") {
+    await turnToStart();
+    return new FootageReader(footage, range, size, pixFmt);
+  }
+
+  private constructor(footage: Footage, range: FrameRange, { width, height }: Size, pixFmt: PixelFormat) {
     checkCancelled(footage.signal);
     const { info } = footage;
     const filters = rgbFilters(info, width, height).replace("format=rgb24", `format=${pixFmt}`);
@@ -69,7 +79,7 @@ export class FootageReader implements Disposable {
 
 /** One frame, by a decoder of its own; null when the footage doesn't have it. */
 export async function readFrame(footage: Footage, index: number, size: Size, pixFmt?: "gray") {
-  using reader = new FootageReader(footage, { start: index, count: 1 }, size, pixFmt);
+  using reader = await FootageReader.open(footage, { start: index, count: 1 }, size, pixFmt);
   return await reader.read();
 }
 
@@ -127,6 +137,7 @@ async function coveringFrame(
     "format=rgb24",
   ];
   const output = ["-frames:v", "1", "-vf", filters.join(","), "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  await turnToStart();
   const reader = new FrameReader([...inputArgs(file), ...output], width * height * 3);
   try {
     return await untilCancelled(
@@ -138,28 +149,19 @@ async function coveringFrame(
   }
 }
 
-/** So many pixels take a few milliseconds. */
-const SLICE_PIXELS = 1 << 19;
+/** So many bytes of fresh memory take a few milliseconds. */
+const SLICE_BYTES = 1 << 19;
 
-/** RGB or grey bytes as the image encoder takes them. In slices, so that the app answers meanwhile. */
-export async function rawImage(bytes: Uint8Array, { width, height }: Size): Promise<RawImage> {
-  const area = width * height;
-  const pixels = new Uint8Array(area * 4);
-  for (let from = 0; from < area; from += SLICE_PIXELS) {
-    fillOpaque(bytes, bytes.length / area, pixels, from, Math.min(area, from + SLICE_PIXELS));
+/** Returns a copy, by default one that a worker can take over. In slices, so that the app answers meanwhile. */
+export async function copyBytes(
+  bytes: Uint8Array,
+  copy: Uint8Array = Buffer.allocUnsafeSlow(bytes.length),
+): Promise<Uint8Array> {
+  for (let from = 0; from < bytes.length; from += SLICE_BYTES) {
+    copy.set(bytes.subarray(from, from + SLICE_BYTES), from);
     await nextTurn();
   }
-  return { pixels, width, height };
-}
-
-function fillOpaque(bytes: Uint8Array, channels: number, pixels: Uint8Array, from: number, to: number): void {
-  const step = channels === 1 ? 0 : 1;
-  for (let i = from, at = from * channels; i < to; i++, at += channels) {
-    pixels[i * 4] = bytes[at]!;
-    pixels[i * 4 + 1] = bytes[at + step]!;
-    pixels[i * 4 + 2] = bytes[at + 2 * step]!;
-    pixels[i * 4 + 3] = 255;
-  }
+  return copy;
 }
 
 /** Encodes frames into a file of the cache, which gets its name by `commit` alone. Disposing leaves nothing else. */
@@ -170,7 +172,12 @@ export class CacheWriter implements AsyncDisposable {
   readonly #signal: AbortSignal;
   readonly #writer: FrameWriter;
 
-  constructor({ root, signal }: Footage, file: string, args: (output: string) => string[]) {
+  static async open(footage: Footage, file: string, args: (output: string) => string[]) {
+    await turnToStart();
+    return new CacheWriter(footage, file, args);
+  }
+
+  private constructor({ root, signal }: Footage, file: string, args: (output: string) => string[]) {
     this.#file = file;
     this.#temporary = prepareToWrite(root, file);
     this.#signal = signal;

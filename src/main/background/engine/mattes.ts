@@ -10,7 +10,7 @@ import type { Plane } from "../pixels/plane.ts";
 import type { WorkerPool } from "../pixels/pool.ts";
 import { FrameReader, matteEncodeArgs, removeQuietly, type FootageInfo } from "../video-io/index.ts";
 import type { Engine, Matter } from "./engine.ts";
-import { CacheWriter, FootageReader } from "./frames.ts";
+import { CacheWriter, FootageReader, turnToStart } from "./frames.ts";
 import {
   frameCounter,
   FramesInFlight,
@@ -90,8 +90,8 @@ async function matteRun({
   const { width, height } = job.info;
   let warmUp = Math.min(run.start, WARMUP_FRAMES);
   const decoded = { start: run.start - warmUp, count: run.count + warmUp };
-  using fullFrames = new FootageReader(job, decoded, job.info);
-  using smallFrames = new FootageReader(job, decoded, matter.size);
+  using fullFrames = await FootageReader.open(job, decoded, job.info);
+  using smallFrames = await FootageReader.open(job, decoded, matter.size);
   await using segments = new SegmentWriter(job, key, run.start / SEGMENT_FRAMES);
   const refining = new FramesInFlight(job.signal, (matte) => segments.write(matte).then(onFrame));
   const stabiliser = new MatteStabiliser(job.effect.stability);
@@ -136,8 +136,10 @@ class SegmentWriter implements AsyncDisposable {
 
   async write(matte: Uint8Array): Promise<void> {
     const { root, info } = this.#footage;
-    this.#open ??= new CacheWriter(this.#footage, segmentPath(root, this.#key, this.#index++), (output) =>
-      matteEncodeArgs({ ...info, output }),
+    this.#open ??= await CacheWriter.open(
+      this.#footage,
+      segmentPath(root, this.#key, this.#index++),
+      (output) => matteEncodeArgs({ ...info, output }),
     );
     await this.#open.write(matte);
     if (this.#open.frames === SEGMENT_FRAMES) await this.commit();
@@ -161,6 +163,7 @@ export class MatteReader implements Disposable {
   #skip: number;
   #reader: FrameReader | null = null;
   #last: Uint8Array | null = null;
+  #isDisposed = false;
 
   constructor(footage: Footage, key: string, start: number) {
     this.#footage = footage;
@@ -176,6 +179,8 @@ export class MatteReader implements Disposable {
       if (!this.#reader) {
         const file = segmentPath(root, this.#key, this.#index);
         if (!fs.existsSync(file)) return this.#last;
+        await turnToStart();
+        if (this.#isDisposed) return null;
         // Every frame once, whatever its time: Matroska rounds times to milliseconds.
         const output = ["-fps_mode", "passthrough", "-f", "rawvideo", "-pix_fmt", "gray", "-"];
         this.#reader = new FrameReader([...inputArgs(file), ...output], info.width * info.height);
@@ -197,12 +202,12 @@ export class MatteReader implements Disposable {
     );
     if (matte || (matte === null && !reader.cutOff && !reader.interrupted)) return matte;
     // Not when it was this side that ended the decoder.
-    if (this.#reader) removeQuietly(segmentPath(root, this.#key, this.#index));
+    if (!this.#isDisposed) removeQuietly(segmentPath(root, this.#key, this.#index));
     throw new Error(MISSING_MATTES);
   }
 
   [Symbol.dispose](): void {
+    this.#isDisposed = true;
     this.#reader?.kill();
-    this.#reader = null;
   }
 }

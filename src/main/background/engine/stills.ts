@@ -5,10 +5,11 @@ import type { BackgroundStill } from "../../../shared/media/background-jobs.ts";
 import { matteKey } from "../cache.ts";
 import { mattingModel } from "../matting/models.ts";
 import type { PlateSample } from "../pixels/empty-room.ts";
+import { unforkedMemory } from "../pixels/memory.ts";
 import type { Plane } from "../pixels/plane.ts";
 import { withBackground } from "./background.ts";
 import type { Engine } from "./engine.ts";
-import { frameAt, rawImage, readFrame, requireFrame } from "./frames.ts";
+import { copyBytes, frameAt, readFrame, requireFrame } from "./frames.ts";
 import type { BackgroundJob, Footage } from "./job.ts";
 import { MatteReader } from "./mattes.ts";
 
@@ -30,18 +31,20 @@ export async function renderStill(
   seconds: number,
 ): Promise<BackgroundStill> {
   const size = { width: job.info.width, height: job.info.height };
-  const jpeg = async (bytes: Uint8Array) => {
-    const encoded = await engine.images.jpeg(await rawImage(bytes, size), 92);
+  const jpeg = async (pixels: Uint8Array) => {
+    const encoded = await engine.images.jpeg({ pixels, ...size }, 92);
     return `data:image/jpeg;base64,${encoded.toBase64()}`;
   };
   const index = frameAt(job.info, seconds);
   const [frame, cached] = await Promise.all([requireFrame(job, index, size), cachedMatte(job, index)]);
   return withBackground(engine, job, async (composite, pool) => {
-    const refined = async () =>
-      pool.refine({ alpha: await quickMatte(engine, job, seconds), frame: new Uint8Array(frame), ...size });
+    const refined = async () => {
+      const [alpha, copy] = await Promise.all([quickMatte(engine, job, seconds), copyBytes(frame)]);
+      return pool.refine({ alpha, frame: copy, ...size });
+    };
     const matteBytes = cached ?? (await refined());
     const [image, original, matte] = await Promise.all([
-      composite(new Uint8Array(frame), new Uint8Array(matteBytes)).then(jpeg),
+      composite(await copyBytes(frame), await copyBytes(matteBytes)).then(jpeg),
       jpeg(frame),
       jpeg(matteBytes),
     ]);
@@ -63,7 +66,8 @@ const quickMatte = (engine: Engine, job: BackgroundJob, seconds: number): Promis
 /** Returns one moment as a PNG. */
 export async function extractFrame(engine: Engine, footage: Footage, seconds: number): Promise<Uint8Array> {
   const { info } = footage;
-  return engine.images.png(await rawImage(await requireFrame(footage, frameAt(info, seconds), info), info));
+  const pixels = await requireFrame(footage, frameAt(info, seconds), info);
+  return engine.images.png({ pixels, width: info.width, height: info.height });
 }
 
 /** Returns one moment as a JPEG with the person painted out: an image model is to see the room, and nobody in it. */
@@ -76,7 +80,7 @@ export async function referenceFrame(
   const size = fitWithin(shownSize(job), REFERENCE_SIDE, 16);
   const frame = await requireFrame(job, frameAt(job.info, seconds), size);
   const room = await engine.using((pool) => pool.run("paintOut", { frame, alpha, ...size }, [frame]));
-  return engine.images.jpeg(await rawImage(room, size), 88);
+  return engine.images.jpeg({ pixels: room, ...size }, 88);
 }
 
 /** The footage's size in square pixels. */
@@ -97,14 +101,19 @@ export function buildPlate(
   const model = mattingModel(effect.model).needsPlate ? DEFAULT_MATTING_MODEL : effect.model;
   const size = fitWithin(info, PLATE_SIDE);
   return engine.withModel({ ...job, effect: { ...effect, model } }, async (matter, pool) => {
+    // All samples together are up to 330 MB, and two decoders start for each.
+    const memory = unforkedMemory(PLATE_SAMPLES * size.width * size.height * 4, { shared: true });
+    let used = 0;
+    const keep = (bytes: Uint8Array) =>
+      copyBytes(bytes, new Uint8Array(memory).subarray(used, (used += bytes.length)));
     const sampleAt = async (index: number): Promise<PlateSample | null> => {
       const [frame, small] = await Promise.all([
         readFrame(job, index, size),
         readFrame(job, index, matter.size),
       ]);
       if (!frame || !small) return null;
-      const alpha = await matter.infer(small);
-      return { frame, free: await pool.run("freeMask", { alpha, ...size }, [alpha.data]) };
+      const [alpha, kept] = await Promise.all([matter.infer(small), keep(frame)]);
+      return { frame: kept, free: await keep(await pool.run("freeMask", { alpha, ...size }, [alpha.data])) };
     };
     const samples: PlateSample[] = [];
     // Short footage has the same frame sampled more than once.
@@ -116,8 +125,7 @@ export function buildPlate(
       const sample = byIndex.get(index);
       if (sample) samples.push(sample);
     }
-    const buffers = [...new Set(samples)].flatMap(({ frame, free }) => [frame, free]);
-    const { coverage, plate } = await pool.run("plate", { samples, ...size }, buffers);
-    return { coverage, png: plate && (await engine.images.png(await rawImage(plate, size))) };
+    const { coverage, plate } = await pool.run("plate", { samples, ...size });
+    return { coverage, png: plate && (await engine.images.png({ pixels: plate, ...size })) };
   });
 }

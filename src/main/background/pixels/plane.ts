@@ -1,3 +1,5 @@
+import { unforkedMemory } from "./memory.ts";
+
 /** One channel of a picture, row by row from the top. Colours, luma and mattes run from 0 to 1. */
 export interface Plane {
   data: Float32Array;
@@ -17,7 +19,7 @@ export const perChannel = <Value>(make: (channel: Channel) => Value): [Value, Va
 ];
 
 /** This thread's memory for temporary planes: a stack, of which `used` values are taken. */
-let arena = new Float32Array(0);
+let arena: Float32Array = new Float32Array(0);
 let used = 0;
 let openScopes = 0;
 
@@ -26,7 +28,8 @@ export function newPlane(width: number, height: number): Plane {
   const length = width * height;
   if (openScopes === 0) return { data: new Float32Array(length), width, height };
   // Planes in the outgrown arena stay valid, and pages that are never written cost nothing.
-  if (used + length > arena.length) arena = new Float32Array(2 * (used + length));
+  if (used + length > arena.length)
+    arena = new Float32Array(unforkedMemory(2 * (used + length) * arena.BYTES_PER_ELEMENT));
   return { data: arena.subarray(used, (used += length)), width, height };
 }
 

@@ -6,6 +6,7 @@ import { compositeFrame, lowBackground, shapeMatte, type CompositeSettings } fro
 import { awayFromPerson, medianPlate, paintOut, type PlateSample } from "./empty-room.ts";
 import { bytesToPlane, copy, downscale, lumaOf, planeToBytes, rgbToPlanes } from "./image-ops.ts";
 import { guidedUpsample } from "./matte-refine.ts";
+import { release, unforkedMemory } from "./memory.ts";
 import { perChannel, scratch, type Colour, type Plane } from "./plane.ts";
 
 interface Frame {
@@ -22,27 +23,24 @@ interface MattedFrame extends Frame {
 
 const backgrounds = new Map<string, { planes: Colour; low: Colour }>();
 
-/** Those that run for every frame work inside `scratch`; the rare ones leave no large arena behind. */
+/** They run inside `scratch`, so none returns a plane that it has made. */
 const TASKS = {
   /** Returns the matte at the frame's size, a byte a pixel. */
-  refine: ({ alpha, frame, width, height }: MattedFrame) =>
-    scratch(() => {
-      const luma = lumaOf(frame, width, height);
-      return planeToBytes(
-        guidedUpsample({ alpha, lowLuma: downscale(luma, alpha.width, alpha.height), luma }),
-      );
-    }),
+  refine({ alpha, frame, width, height }: MattedFrame) {
+    const luma = lumaOf(frame, width, height);
+    release(frame);
+    return planeToBytes(guidedUpsample({ alpha, lowLuma: downscale(luma, alpha.width, alpha.height), luma }));
+  },
 
   /** `key` names a registered picture; without one the room is blurred. */
   composite(request: Frame & { key: string | null; matte: Uint8Array; settings: CompositeSettings }) {
     const { key, frame, matte, width, height, settings } = request;
     const picture = key ? backgrounds.get(key) : { planes: null, low: null };
     if (!picture) throw new Error("The background picture wasn't ready.");
-    return scratch(() => {
-      const alpha = shapeMatte(bytesToPlane(matte, width, height), settings);
-      const behind = { background: picture.planes, backgroundLow: picture.low };
-      return compositeFrame({ frame, width, height, alpha, ...behind, settings }, frame);
-    });
+    const alpha = shapeMatte(bytesToPlane(matte, width, height), settings);
+    release(matte);
+    const behind = { background: picture.planes, backgroundLow: picture.low };
+    return compositeFrame({ frame, width, height, alpha, ...behind, settings }, frame);
   },
 
   /** Returns the prepared picture in memory that all threads share. */
@@ -50,7 +48,7 @@ const TASKS = {
     const { frame, width, height, ...look } = request;
     const planes = prepareBackground({ image: rgbToPlanes(frame, width, height), ...look });
     const shared = () => ({
-      data: new Float32Array(new SharedArrayBuffer(width * height * 4)),
+      data: new Float32Array(unforkedMemory(width * height * 4, { shared: true }), 0, width * height),
       width,
       height,
     });
@@ -66,7 +64,7 @@ const TASKS = {
 
   /** Where a sample for a plate shows the room, a byte a pixel. */
   freeMask: ({ alpha, width, height }: Omit<MattedFrame, "frame">) =>
-    scratch(() => planeToBytes(awayFromPerson(alpha, width, height, { margin: 0.012, threshold: 0.03 }))),
+    planeToBytes(awayFromPerson(alpha, width, height, { margin: 0.012, threshold: 0.03 })),
 
   plate: ({ samples, width, height }: { samples: PlateSample[]; width: number; height: number }) =>
     medianPlate(samples, width, height),
@@ -89,7 +87,7 @@ function handle(request: PoolRequest): PoolReply | undefined {
     return void backgrounds.set(request.key, { planes: request.planes, low: lowBackground(request.planes) });
   }
   try {
-    return { id: request.id, data: TASKS[request.type](request.input as never) };
+    return { id: request.id, data: scratch(() => TASKS[request.type](request.input as never)) };
   } catch (error) {
     return { id: request.id, error: errorText(error) };
   }

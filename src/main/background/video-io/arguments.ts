@@ -2,7 +2,7 @@ import { inputArgs } from "../../render/ffmpeg/index.ts";
 import type { FootageInfo } from "./probe.ts";
 
 /** A picture as bytes, row by row from the top, is "rgb24" or "gray": three bytes a pixel, or one. */
-type PixelFormat = "rgb24" | "gray";
+export type PixelFormat = "rgb24" | "gray";
 
 /**
  * Scales footage and brings its colours to full-range RGB. It ends in "format=rgb24", which occurs once, for

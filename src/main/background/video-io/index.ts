@@ -6,6 +6,7 @@ export {
   matteClipArgs,
   matteEncodeArgs,
   rgbFilters,
+  type PixelFormat,
 } from "./arguments.ts";
 export { FrameReader, FrameWriter, removeQuietly } from "./pipes.ts";
 export {
