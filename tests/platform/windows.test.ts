@@ -206,6 +206,18 @@ describe.each([
     await window.close();
   });
 
+  // Not with Playwright attached: it lets whatever waits for a debugger run.
+  test("a page's workers and audio worklets run", async () => {
+    const window = await openWindow(desktop);
+    await writeFile(join(desktop.folder, "pages/work.js"), "globalThis.postMessage?.('ran')");
+    const answer = await window.evaluate(`(async () => {
+      await new AudioContext().audioWorklet.addModule("work.js");
+      return new Promise((resolve) => (new Worker("work.js").onmessage = ({ data }) => resolve(data)));
+    })()`);
+    expect(answer).toBe("ran");
+    await window.close();
+  });
+
   test("a picked file has its path, pasted data has none", async () => {
     const file = join(desktop.folder, "Ünal's film.mp4");
     await writeFile(file, "film");

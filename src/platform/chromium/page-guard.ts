@@ -14,11 +14,11 @@ export async function guardFrame(session: Session, hear: (news: PageNews) => voi
   session.on("Runtime.bindingCalled", ({ name, payload }) => {
     if (name === BINDING) hear(JSON.parse(payload));
   });
-  session.on("Target.attachedToTarget", ({ sessionId }) => {
-    const frame = session.sibling(sessionId);
-    guardFrame(frame, hear)
-      .catch(() => {}) // it has gone again
-      .finally(() => frame.send("Runtime.runIfWaitingForDebugger").catch(() => {}));
+  session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
+    const target = session.sibling(sessionId);
+    // Either fails when the target has gone again.
+    if (targetInfo.type === "iframe") await guardFrame(target, hear).catch(() => {});
+    await target.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   });
   await Promise.all([
     session.send("Page.enable"),
@@ -30,12 +30,8 @@ export async function guardFrame(session: Session, hear: (news: PageNews) => voi
       worldName: GUARD_WORLD,
       runImmediately: true,
     }),
-    session.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: "iframe" }],
-    }),
+    // No filter: workers and worklets wait for the debugger too, and one that isn't attached would wait forever.
+    session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
 }
 
