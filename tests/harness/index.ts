@@ -77,7 +77,7 @@ export class Ostrel implements AsyncDisposable {
     for (const file of this.#portFiles()) fs.rmSync(file);
     const app = this.#spawn(args, { QX_REMOTE_DEBUG_PORT: "0" });
     this.#process = app;
-    app.on("message", (message: FromApp) => this.#hear(message));
+    app.on("message", (message: FromApp) => this.#receive(message));
     const opened = once(app, "message").then(() => true);
     const failed = once(app, "exit").then(() => false);
     if (!(await Promise.race([opened, failed]))) throw new Error(`The app didn't start:\n${this.output}`);
@@ -94,7 +94,7 @@ export class Ostrel implements AsyncDisposable {
     const running = this.#process;
     if (running && running.exitCode === null && running.signalCode === null) {
       const ended = once(running, "exit");
-      this.#tell("quit");
+      this.#send("quit");
       await ended;
     }
     await this.ended();
@@ -228,7 +228,7 @@ export class Ostrel implements AsyncDisposable {
     return child;
   }
 
-  #hear(message: FromApp): void {
+  #receive(message: FromApp): void {
     if (message === "window opened") return;
     if ("outside" in message) return void this.outside.push(message.outside);
     if ("dialog" in message) {
@@ -243,17 +243,17 @@ export class Ostrel implements AsyncDisposable {
 
   #answerWaiting(): void {
     while (this.#asking.length > 0 && this.#answers.length > 0) {
-      this.#tell({ id: this.#asking.shift()!, answer: this.#answers.shift() });
+      this.#send({ id: this.#asking.shift()!, answer: this.#answers.shift() });
     }
   }
 
   #call(call: keyof AppControls, path: string[]): Promise<unknown> {
     const answer = Promise.withResolvers<unknown>();
-    this.#tell({ call, path, id: this.#calls.push(answer) - 1 });
+    this.#send({ call, path, id: this.#calls.push(answer) - 1 });
     return answer.promise;
   }
 
-  #tell(message: ToApp): void {
+  #send(message: ToApp): void {
     this.#process?.send(message);
   }
 

@@ -99,7 +99,7 @@ export class Browser {
     }
   }
 
-  /** The conversation with the browser itself. */
+  /** The DevTools session of the browser itself. */
   get session(): Session {
     return this.#chromium.connection.browser;
   }

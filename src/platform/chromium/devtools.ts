@@ -19,7 +19,7 @@ export class BrowserGone extends Error {
   }
 }
 
-/** One conversation with a target (a page, a frame, a worker) or, without a session id, with the browser itself. */
+/** A DevTools session with a target (a page, a frame, a worker) or, without a session id, with the browser itself. */
 export class Session {
   readonly id: string | undefined;
   readonly #connection: Connection;
@@ -138,7 +138,7 @@ class Connection {
 
 const LONGEST_COMPLAINTS = 2000;
 
-/** A running browser program and the conversation with it. */
+/** A running browser program and the connection to it. */
 export interface Chromium {
   readonly process: ChildProcess;
   readonly connection: Connection;

@@ -10,14 +10,14 @@ export const GUARD_WORLD = "ostrel-window";
 const BINDING = "tellWindow";
 
 /** Guards a page with all its frames, also those that run in a process of their own, before their first script. */
-export async function guardFrame(session: Session, hear: (news: PageNews) => void): Promise<void> {
+export async function guardFrame(session: Session, onNews: (news: PageNews) => void): Promise<void> {
   session.on("Runtime.bindingCalled", ({ name, payload }) => {
-    if (name === BINDING) hear(JSON.parse(payload));
+    if (name === BINDING) onNews(JSON.parse(payload));
   });
   session.on("Target.attachedToTarget", async ({ sessionId, targetInfo }) => {
     const target = session.sibling(sessionId);
     // Either fails when the target has gone again.
-    if (targetInfo.type === "iframe") await guardFrame(target, hear).catch(() => {});
+    if (targetInfo.type === "iframe") await guardFrame(target, onNews).catch(() => {});
     await target.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   });
   await Promise.all([

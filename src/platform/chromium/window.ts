@@ -90,7 +90,7 @@ export class ChromiumWindow implements AppWindow {
   get focused(): boolean {
     return this.#focused;
   }
-  /** The conversation with the page, while there is one. */
+  /** The page's DevTools session, while there is one. */
   get session(): Session | undefined {
     return this.#session;
   }

@@ -7,6 +7,6 @@ export interface AppPages {
   addPageScript(source: string): void;
   /** Subscribes to what a page script passes to the global function of that name, `name(text)`. */
   onPageMessage(name: string, listener: (window: AppWindow, payload: string) => void): Unsubscribe;
-  /** The browser's conversation with the window's page; undefined once the window has closed. */
+  /** The DevTools session of the window's page; undefined once the window has closed. */
   sessionOf(window: AppWindow): Session | undefined;
 }
