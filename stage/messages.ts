@@ -1,3 +1,4 @@
+import { SerialQueue } from "../src/shared/base/serial-queue.ts";
 import type { HostMessage, LoadMessage, UpdateMessage } from "../src/shared/stage-protocol.ts";
 import { assetBase, setAssetBase } from "./engine/media/source.ts";
 import { post } from "./host.ts";
@@ -8,12 +9,12 @@ import { state } from "./state.ts";
 import { draw } from "./view/draw.tsx";
 import { pause, play, seek } from "./view/playback.ts";
 
-let last: Promise<void> = Promise.resolve();
+const messages = new SerialQueue();
 
 /** Handles messages one after another, each when the one before has finished, also loading its modules. */
 export function queueMessage(message: HostMessage): void {
-  last = last
-    .then(() => handle(message))
+  messages
+    .run(() => handle(message))
     .catch((thrown) => reportStageError({ kind: "async", ...describeThrown(thrown) }));
 }
 

@@ -1,4 +1,5 @@
 import { inputArgs } from "../../src/main/render/ffmpeg/index.ts";
+import { clamp } from "../../src/shared/base/numbers.ts";
 import { ffmpegOutput } from "../ffmpeg.ts";
 import { samplesOf } from "./speak.ts";
 
@@ -33,7 +34,7 @@ function spokenStretches(samples: Int16Array): { start: number; end: number }[] 
     return 10 * Math.log10(power / STEP / 32768 ** 2 + 1e-10);
   });
   const quiet = levels.toSorted((a, b) => a - b)[Math.floor(levels.length / 10)] ?? 0;
-  const threshold = Math.min(-25, Math.max(-55, quiet + 10));
+  const threshold = clamp(quiet + 10, -55, -25);
   const found: { start: number; end: number }[] = [];
   for (const [at, level] of levels.entries()) {
     if (level < threshold) continue;

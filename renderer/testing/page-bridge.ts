@@ -1,15 +1,15 @@
+import { NamedListeners } from "../../src/shared/base/listeners.ts";
 import { createApi } from "../../src/shared/bridge/index.ts";
 
 // Runs in the page before its own scripts, where the app's preload would.
 
-type Listener = (payload: unknown) => void;
 declare const scriptedPlatform: string;
 declare const scriptedRequest: (
   channel: string,
   args: unknown[],
 ) => Promise<{ result: unknown } | { error: string }>;
 
-const listeners = new Map<string, Set<Listener>>();
+const listeners = new NamedListeners<string, [payload: unknown]>();
 
 const api = createApi({
   platform: scriptedPlatform,
@@ -18,16 +18,10 @@ const api = createApi({
     if ("error" in answer) throw new Error(answer.error);
     return answer.result;
   },
-  on: (channel, listener) => {
-    const all = listeners.get(channel) ?? new Set();
-    listeners.set(channel, all.add(listener));
-    return () => all.delete(listener);
-  },
+  on: (channel, listener) => listeners.subscribe(channel, listener),
   pathForFile: async (file) => `/dropped/${(file as File).name}`,
 });
 Object.assign(globalThis, {
   api,
-  scriptedPush: (channel: string, payload: unknown) => {
-    for (const listener of [...(listeners.get(channel) ?? [])]) listener(payload);
-  },
+  scriptedPush: (channel: string, payload: unknown) => listeners.emit(channel, payload),
 });

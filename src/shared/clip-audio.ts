@@ -1,4 +1,5 @@
 import { clamp } from "./base/numbers.ts";
+import { fieldsOf } from "./base/objects.ts";
 import {
   CLEANUP_DEFAULTS,
   compressorFilter,
@@ -161,8 +162,7 @@ export const isNeutral = (settings: ClipAudioSettings) =>
 
 /** A clip's dials from its stored prop, each held within its range; null when they do nothing. */
 export function readClipAudio(value: unknown): ClipAudioSettings | null {
-  if (typeof value !== "object" || value === null) return null;
-  const stored = value as Record<string, unknown>;
+  const stored = fieldsOf(value);
   const settings = { ...CLIP_AUDIO_NEUTRAL };
   for (const { key, min, max } of CLIP_AUDIO_DIALS) {
     const given = stored[key];

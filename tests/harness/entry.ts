@@ -5,6 +5,7 @@
 import "../../src/main/bootstrap.ts";
 import { launch, prepareDesktop } from "../../src/main/launch.ts";
 import type { MenuItem } from "../../src/platform/contract.ts";
+import { errorText } from "../../src/shared/base/errors.ts";
 import type { AppControls, AskedDialog, FromApp, StartOptions, ToApp } from "./messages.ts";
 
 const { pages, switches = [] }: StartOptions = JSON.parse(process.env.OSTREL_TEST ?? "{}");
@@ -50,7 +51,7 @@ process.on("message", (message: ToApp) => {
   try {
     tell({ id, result: controls[call](path) });
   } catch (error) {
-    tell({ id, result: undefined, error: (error as Error).message });
+    tell({ id, result: undefined, error: errorText(error) });
   }
 });
 // The test has gone, and with it everybody who could use this app.

@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
+import { clamp } from "../../../src/shared/base/numbers.ts";
 import type { StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
 import { processingText, useBackgroundStatuses } from "../../background/index.ts";
 import { Banner, SplitPane, useTheme } from "../../shell/kit/index.ts";
@@ -89,7 +90,7 @@ export function Studio({ session }: { session: StudioSession }) {
     remove: screen.removeSelection,
     togglePlay: playback.togglePlay,
     leave: () => void (focus.leave() || focus.select(null)),
-    step: (frames) => playback.seek(Math.max(0, Math.min(lastFrame, playback.state.frame + frames))),
+    step: (frames) => playback.seek(clamp(playback.state.frame + frames, 0, lastFrame)),
   });
   const showProblem = (clipId: string, frame?: number) => {
     // Only a timeline that is there comes along to the clip and the playhead.

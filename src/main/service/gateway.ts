@@ -1,6 +1,6 @@
 import type { createGateway } from "ai";
 import type { AccountIssue } from "../../shared/app/account.ts";
-import { fieldsOf, isText, parseObject } from "../../shared/base/objects.ts";
+import { fieldsOf, isPlainObject, isText, parseObject } from "../../shared/base/objects.ts";
 import { accountKey } from "./account.ts";
 import { serviceEndpoint } from "./address.ts";
 import { parseAccountIssue } from "./issues.ts";
@@ -54,9 +54,8 @@ export function gatewayFailure(error: unknown): GatewayFailure {
 }
 
 function errorChain(error: unknown, depth: number): Record<string, unknown>[] {
-  if (depth < 0 || typeof error !== "object" || error === null) return [];
-  const link = error as Record<string, unknown>;
-  return [link, ...errorChain(link.cause, depth - 1), ...errorChain(link.lastError, depth - 1)];
+  if (depth < 0 || !isPlainObject(error)) return [];
+  return [error, ...errorChain(error.cause, depth - 1), ...errorChain(error.lastError, depth - 1)];
 }
 
 const parseBody = (body: unknown) => fieldsOf(parseObject(String(body)));

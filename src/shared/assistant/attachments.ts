@@ -1,4 +1,5 @@
 /** What a chat message carries beside its text: files saved into the workspace, and mentions of what is there. */
+import { fieldsOf } from "../base/objects.ts";
 import { AUDIO, VIDEO } from "../workspace/files.ts";
 
 export type AttachmentKind = "image" | "svg" | "audio" | "video" | "file";
@@ -73,9 +74,7 @@ interface MessagePart {
 type DataPart<Type extends string, Data> = MessagePart & { type: Type; data: Data };
 
 const hasTexts = (value: unknown, ...names: string[]) =>
-  typeof value === "object" &&
-  value !== null &&
-  names.every((name) => typeof (value as Record<string, unknown>)[name] === "string");
+  names.every((name) => typeof fieldsOf(value)[name] === "string");
 
 export const isAttachmentPart = (part: MessagePart): part is DataPart<"data-attachment", ChatAttachment> =>
   part.type === "data-attachment" && hasTexts(part.data, "path");

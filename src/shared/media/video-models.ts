@@ -1,4 +1,5 @@
 import type { ModelTier } from "../app/settings.ts";
+import { fieldsOf } from "../base/objects.ts";
 
 /** The outside models that make AI video clips, and how a clip chooses one. */
 export interface VideoModel {
@@ -356,8 +357,7 @@ const trimmed = (value: unknown) => (typeof value === "string" && value.trim()) 
 
 /** Settings from anything that was stored or received; nothing when no field holds a value. */
 export function normaliseVideoSettings(value: unknown): VideoSettings | undefined {
-  if (typeof value !== "object" || value === null) return undefined;
-  const stored = value as Record<string, unknown>;
+  const stored = fieldsOf(value);
   const { duration, references } = stored;
   const paths = Array.isArray(references) ? references.flatMap((path) => trimmed(path) ?? []) : [];
   const settings: VideoSettings = {

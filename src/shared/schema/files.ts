@@ -1,6 +1,7 @@
 /** The part of the manifest's rules that needs the disk. Pages never import this file. */
 import { existsSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { errorText } from "../base/errors.ts";
 import { readRegularText } from "../workspace/regular-file.ts";
 import type { VideoManifest } from "./manifest.ts";
 import { checkManifest, listRequiredAudioAssets } from "./validation.ts";
@@ -39,7 +40,7 @@ export function readManifestFile(path: string): { ok: true; raw: unknown } | { o
   try {
     return { ok: true, raw: JSON.parse(readRegularText(path)) };
   } catch (error) {
-    return { ok: false, errors: [`Invalid JSON: ${(error as Error).message}`] };
+    return { ok: false, errors: [`Invalid JSON: ${errorText(error)}`] };
   }
 }
 

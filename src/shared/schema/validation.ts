@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { errorText } from "../base/errors.ts";
 import { isPlainObject } from "../base/objects.ts";
 import { isSceneClip } from "./manifest.ts";
 import type { Clip, Track, VideoFormat, VideoManifest } from "./manifest.ts";
@@ -75,7 +76,7 @@ export function checkManifest(raw: unknown, options: CheckOptions = {}): Manifes
     return check(raw, options);
   } catch (error) {
     // Scenes within scenes without end, for one.
-    return { ok: false, errors: [issueLine({ path: [], message: (error as Error).message })] };
+    return { ok: false, errors: [issueLine({ path: [], message: errorText(error) })] };
   }
 }
 

@@ -1,3 +1,5 @@
+import { clamp } from "../../../src/shared/base/numbers.ts";
+
 /** From progress between 0 and 1 to eased progress. */
 export type EasingFunction = (progress: number) => number;
 
@@ -40,7 +42,7 @@ export function interpolate(
 
   const start = inputRange[segment]!;
   const length = inputRange[segment + 1]! - start;
-  const progress = length === 0 ? 0 : Math.min(1, Math.max(0, (input - start) / length));
+  const progress = length === 0 ? 0 : clamp((input - start) / length, 0, 1);
   const eased = options.easing ? options.easing(progress) : progress;
   const from = outputRange[segment]!;
   return from + (outputRange[segment + 1]! - from) * eased;
@@ -78,7 +80,7 @@ function bezier(x1: number, y1: number, x2: number, y2: number): EasingFunction 
       if (Math.abs(error) < 1e-6) break;
       const slope = slopeX(u);
       if (Math.abs(slope) < 1e-6) break;
-      u = Math.min(1, Math.max(0, u - error / slope));
+      u = clamp(u - error / slope, 0, 1);
     }
     return at(u, y1, y2);
   };

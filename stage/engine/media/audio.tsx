@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { clamp } from "../../../src/shared/base/numbers.ts";
 import {
   useAbsoluteFrame,
   useCurrentFrame,
@@ -60,7 +61,7 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
       playing={playing && soundFrame >= 0 && soundFrame < (length ?? Infinity)}
       muted={muted}
       loop={loop}
-      volume={Math.min(1, Math.max(0, volumeNow))}
+      volume={clamp(volumeNow, 0, 1)}
     />
   );
 }

@@ -1,3 +1,5 @@
+import { clamp } from "../../../src/shared/base/numbers.ts";
+
 /** How far a player may be off its time, in seconds, before it is sent there. */
 export interface Tolerance {
   playing: number;
@@ -24,7 +26,7 @@ export function follow(
   if (player.readyState < HTMLMediaElement.HAVE_METADATA) return;
   const { duration } = player;
   const wraps = loop && duration > 0 && Number.isFinite(duration);
-  const target = wraps ? time % duration : Math.max(0, Math.min(time, duration));
+  const target = wraps ? time % duration : clamp(time, 0, duration);
   // A player that has come to its end would start over.
   const plays = playing && (loop || target < duration);
 

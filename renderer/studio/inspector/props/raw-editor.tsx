@@ -1,4 +1,5 @@
 import { useId, useState } from "react";
+import { errorText } from "../../../../src/shared/base/errors.ts";
 import { isPlainObject } from "../../../../src/shared/base/objects.ts";
 import { classes, fieldClass, monoClass } from "../../../shell/kit/index.ts";
 import type { Props } from "./paths.ts";
@@ -57,6 +58,6 @@ function parse(text: string): { value: unknown } | { error: string } {
   try {
     return { value: JSON.parse(text) };
   } catch (error) {
-    return { error: (error as Error).message || "This isn't valid JSON yet." };
+    return { error: errorText(error) || "This isn't valid JSON yet." };
   }
 }

@@ -16,6 +16,6 @@ const DOCK_MAX_HEIGHT = 560;
 /** `shellHeight` is the height of the whole screen. */
 export function clampDockHeight({ height, shellHeight }: { height: number; shellHeight: number }): number {
   const room = shellHeight - TOOLBAR_HEIGHT - MIN_STAGE_HEIGHT - RESIZER_HEIGHT;
-  const upper = Math.max(DOCK_MIN_HEIGHT, Math.min(DOCK_MAX_HEIGHT, room));
+  const upper = clamp(room, DOCK_MIN_HEIGHT, DOCK_MAX_HEIGHT);
   return clamp(height, DOCK_MIN_HEIGHT, upper);
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
 import { recallText, rememberText } from "../../../local-storage.ts";
 import { RowResizer } from "../../row-resizer.tsx";
 import { ComponentPreview, type ComponentPreviewProps } from "../../preview/component-preview.tsx";
@@ -14,8 +15,8 @@ const PREVIEW_DEFAULT_SHARE = 0.45;
 function previewHeights(splitHeight: number, stored: number | null) {
   const largest = Math.max(PREVIEW_MIN, splitHeight - EDITOR_MIN);
   const defaultHeight = Math.round(splitHeight * PREVIEW_DEFAULT_SHARE);
-  const clamp = (height: number) => Math.min(largest, Math.max(PREVIEW_MIN, height));
-  return { largest, defaultHeight, clamp, height: clamp(stored ?? defaultHeight) };
+  const fit = (height: number) => clamp(height, PREVIEW_MIN, largest);
+  return { largest, defaultHeight, fit, height: fit(stored ?? defaultHeight) };
 }
 
 function readPreviewHeight(): number | null {
@@ -42,10 +43,10 @@ export function PreviewSplit({
     return () => observer.disconnect();
   }, []);
 
-  const { largest, defaultHeight, clamp, height } = previewHeights(splitHeight, stored);
+  const { largest, defaultHeight, fit, height } = previewHeights(splitHeight, stored);
   const resize = (wanted: number, done: boolean) => {
-    setStored(clamp(wanted));
-    if (done) rememberText(PREVIEW_HEIGHT_KEY, String(Math.round(clamp(wanted))));
+    setStored(fit(wanted));
+    if (done) rememberText(PREVIEW_HEIGHT_KEY, String(Math.round(fit(wanted))));
   };
   return (
     <div ref={box} className="flex min-h-0 flex-1 flex-col">

@@ -3,6 +3,7 @@
  * are, in which order and how long. Everything else stays as the file has it: the video's settings, keys that
  * only other programs know, and the props of clips that the user didn't touch.
  */
+import { errorText } from "../../../shared/base/errors.ts";
 import { asPlainObject } from "../../../shared/base/objects.ts";
 import {
   checkManifest,
@@ -50,7 +51,7 @@ export function saveStudioChangesToManifestFile({
     saveTimeline(manifestPath, timeline, overrides);
     return { ok: true };
   } catch (error) {
-    return { ok: false, errors: error instanceof Refused ? error.errors : [(error as Error).message] };
+    return { ok: false, errors: error instanceof Refused ? error.errors : [errorText(error)] };
   }
 }
 
@@ -118,7 +119,7 @@ function readStored(manifestPath: string): StoredManifest {
   try {
     raw = JSON.parse(readRegularText(manifestPath));
   } catch (error) {
-    throw new Refused(`Could not read video.json: ${(error as Error).message}`);
+    throw new Refused(`Could not read video.json: ${errorText(error)}`);
   }
   const stored = asPlainObject(raw);
   if (!stored) throw new Refused("video.json must be an object");
