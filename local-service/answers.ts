@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import type { Answer } from "./server.ts";
 
 /** Stands in for the service's own answer to one request; nothing lets the service answer after all. */
@@ -9,14 +8,6 @@ export const failure =
   (status: number, error?: { code?: string; message?: string; [field: string]: unknown }): ScriptedAnswer =>
   () =>
     Response.json({ error }, { status });
-
-/** Waits, then lets the service answer. */
-export const pause =
-  (milliseconds: number): ScriptedAnswer =>
-  async () => {
-    await wait(milliseconds);
-    return undefined;
-  };
 
 export const cut: ScriptedAnswer = () => "cut";
 

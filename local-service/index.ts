@@ -13,7 +13,7 @@ import { publish, updates, type PublishedUpdate } from "./updates.ts";
 import { storage, uploads } from "./uploads.ts";
 
 export { reply, toolCall } from "./assistant/replies.ts";
-export { cut, failure, pause, silence, unfinished, type ScriptedAnswer } from "./answers.ts";
+export { cut, failure, silence, unfinished, type ScriptedAnswer } from "./answers.ts";
 
 /** Paths that anybody may ask for. All others want a key, also those that don't exist. */
 const OPEN: Routes = { ...pages, ...signIn, ...storage, ...updates };

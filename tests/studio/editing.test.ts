@@ -66,7 +66,7 @@ test("edits, undo and another program's changes end up on screen and on the disk
   await selectClip(page, "two");
   await page.keyboard.press("Control+d");
   await page.getByText("Theirs").first().waitFor();
-  await page.getByText("Saved").waitFor();
+  await page.getByText("Saved", { exact: true }).waitFor();
   // Whoever came first: what they added is there, and the screen shows the file.
   expect(clips()).toEqual(expect.arrayContaining(["one", "two", "one-2", "new"]));
   const shown = () =>

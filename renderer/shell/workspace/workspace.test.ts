@@ -7,10 +7,11 @@ const SCRIPT = "videos/trip/script.json";
 const review = (path: string) => ({ path }) as PendingReview;
 
 /** The page of `workspace.fixture.tsx` over a script that it can read and write. */
-async function openWorkspacePage(answers: Answers = {}) {
+async function openWorkspacePage(answers: Answers = {}, { clock = false } = {}) {
   let script: Script = { title: "Trip", speakers: [], sections: [] };
   const page = await openPage({
     module: "shell/workspace/workspace.fixture.tsx",
+    clock,
     answers: workspaceAnswers({
       "files:assets": () => [],
       "videos:getScript": () => script,
@@ -63,7 +64,7 @@ test("only the newest answers count", async () => {
 });
 
 test("what is edited is saved when its screen goes away, and when the process asks", async () => {
-  const { page, saved, title } = await openWorkspacePage();
+  const { page, saved, title } = await openWorkspacePage({}, { clock: true });
   await title.fill("Left");
   await page.getByRole("button", { name: "Script" }).click();
   await expect.poll(saved).toEqual(["Left"]);
@@ -81,8 +82,6 @@ test("what is edited is saved when its screen goes away, and when the process as
   expect(saved()).toEqual(["Left", "Asked"]);
   expect(await ask()).toBe(0);
 
-  await page.clock.install();
-  await page.clock.pauseAt(Date.now() + 3_600_000);
   await title.fill("Too late");
   await page.bridge.push("workspace:opened", workspace("Other"));
   await page.getByRole("button", { name: "Script" }).click();

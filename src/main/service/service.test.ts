@@ -2,7 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { cut, failure, pause, silence, startLocalService, unfinished } from "../../../local-service/index.ts";
+import { cut, failure, silence, startLocalService, unfinished } from "../../../local-service/index.ts";
 import type { AccountIssue, AccountStatus } from "../../shared/app/account.ts";
 import { appState } from "../workspace/index.ts";
 import {
@@ -187,15 +187,24 @@ test("what can't be reached is told apart from what was cancelled", async () => 
   const ask = (signal?: AbortSignal) => call(route.slice(5), { json: { email: EMAIL }, signal });
   const unreachable = `Can't reach Ostrel at ${service.url}. Check your connection and try again.`;
 
-  service.script(route, cut, silence, unfinished);
+  service.script(route, cut);
   await expect(ask()).rejects.toThrow(unreachable);
-  await expect(ask(AbortSignal.timeout(100))).rejects.toThrow(unreachable);
-  await expect(ask(AbortSignal.timeout(100))).rejects.toThrow(unreachable);
 
-  service.script(route, silence, unfinished, pause(50));
-  for (let round = 0; round < 2; round++) {
-    const cancel = new AbortController();
-    setTimeout(() => cancel.abort(), 100);
+  const abortBeforeAnswer = (abort: () => void) =>
+    service.script(route, (asked) => (abort(), silence(asked)));
+  const abortWithinAnswer = (abort: () => void) => {
+    service.script(route, unfinished);
+    const reading = vi.spyOn(Response.prototype, "text").mockImplementation(function (this: Response) {
+      reading.mockRestore();
+      queueMicrotask(abort);
+      return this.text();
+    });
+  };
+  for (const abortAt of [abortBeforeAnswer, abortWithinAnswer]) {
+    const [limit, cancel] = [new AbortController(), new AbortController()];
+    abortAt(() => limit.abort(new DOMException("Too late", "TimeoutError")));
+    await expect(ask(limit.signal)).rejects.toThrow(unreachable);
+    abortAt(() => cancel.abort());
     await expect(ask(cancel.signal)).rejects.toMatchObject({ name: "AbortError" });
   }
   await expect(ask()).resolves.toEqual({ sent: true });

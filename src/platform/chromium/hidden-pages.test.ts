@@ -79,16 +79,20 @@ test("runs scripts, and its content leads nowhere else", async () => {
   );
 
   asked.length = 0;
-  await page.run(`(async () => {
+  const tried = await page.run(`(async () => {
+    const prevented = [];
+    navigation.addEventListener("navigate", (event) => prevented.push(event.defaultPrevented));
     document.querySelector("a").click();
     document.querySelector("#new").click();
-    open("/elsewhere");
+    const opened = open("/elsewhere") !== null;
     location.href = "about:blank";
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await fetch("/last");
+    return { prevented, opened };
   })()`);
+  expect(tried).toEqual({ prevented: [true, true], opened: false });
   expect(await page.run("location.href")).toBe("http://stage.localhost/page");
   await expect(page.run("fetch('http://127.0.0.1:9/')")).rejects.toThrow();
-  expect(asked).toEqual([]);
+  expect(asked).toEqual(["stage.localhost/last"]);
 });
 
 test("a page that hangs times out, and ends without harm to another", async () => {

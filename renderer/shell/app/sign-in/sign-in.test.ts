@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { account, appAnswers, openPage, type Answers, type TestPage } from "../../../testing/index.ts";
 import { describeOnboardingError } from "./errors.ts";
 
-const openSignIn = (answers: Answers = {}) =>
+const openSignIn = (answers: Answers = {}, { clock = false } = {}) =>
   openPage({
+    clock,
     answers: appAnswers({
       "account:status": () => account({ signedIn: false, email: null, termsAccepted: false }),
       "account:sendCode": () => null,
@@ -127,8 +128,7 @@ test("a wrong code empties the boxes, a failing service keeps it, and Enter chec
 });
 
 test("a new code can be asked for after half a minute", async () => {
-  const page = await openSignIn();
-  await page.clock.install();
+  const page = await openSignIn({}, { clock: true });
   await page.getByLabel("Email").fill("ada@example.com");
   await page.getByRole("button", { name: "Continue" }).click();
   await page.getByText("request a new code in 0:30").waitFor();

@@ -82,7 +82,11 @@ function Card() {
         <Popover label="Help" trigger={<Button>Help</Button>}>
           Titles are short.
         </Popover>
-        <Button onClick={() => toast("Saved", { action: { label: "Undo", onClick: () => log("undo") } })}>
+        <Button
+          onClick={() =>
+            toast("Saved", { duration: Infinity, action: { label: "Undo", onClick: () => log("undo") } })
+          }
+        >
           Save
         </Button>
       </Dialog>

@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { openPage, type TestPage } from "../../../testing/index.ts";
 import type { Specimen } from "../specimen.fixture.tsx";
 
-const openShelf = () => openPage({ module: "shell/kit/specimen.fixture.tsx" });
+const openShelf = ({ clock = false } = {}) => openPage({ module: "shell/kit/specimen.fixture.tsx", clock });
 const show = (page: TestPage, specimen: Specimen) => page.evaluate((shown) => window.show(shown), specimen);
 const reported = (page: TestPage) => page.evaluate(() => window.reported);
 
@@ -234,15 +234,16 @@ test("a click on the chosen option reports it again", async () => {
   await show(page, { name: "SegmentedField", props: { label: "Mode", value: "a", options } });
   await page.getByRole("radio", { name: "A" }).click();
   await page.getByRole("radio", { name: "B" }).click();
-  await page.keyboard.press("ArrowLeft", { delay: 50 });
-  expect(await reported(page)).toEqual(["a", "b", "a"]);
+  await page.keyboard.down("ArrowLeft"); // The choice follows the focus only while the key is down.
+  await expect.poll(() => reported(page)).toEqual(["a", "b", "a"]);
 });
 
 test("a copied value is confirmed for a moment", async () => {
-  const page = await openShelf();
+  const page = await openShelf({ clock: true });
   await show(page, { name: "ReadOnlyField", props: { copy: true, value: "clip-4" } });
   await page.getByRole("button", { name: "Copy" }).click();
   await page.getByRole("tooltip", { name: "Copied" }).waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("clip-4");
+  await page.clock.resume();
   await page.getByRole("tooltip", { name: "Copied" }).waitFor({ state: "detached" });
 });

@@ -14,8 +14,9 @@ beforeAll(() => {
     execFileSync("ffmpeg", ["-v", "error", ...input, join(folder, name)]);
     files[`assets/${name}`] = readFileSync(join(folder, name));
   };
-  const tone = ["-f", "lavfi", "-i", "sine=f=440:d=1.5,volume='lt(t,1)':eval=frame,apad=pad_dur=0.5"];
-  const picture = ["-f", "lavfi", "-i", "testsrc=s=320x180:r=25:d=2"];
+  // Long enough not to end by itself before it is paused.
+  const tone = ["-f", "lavfi", "-i", "sine=f=440:r=8000:d=50,volume='lt(t,25)':eval=frame"];
+  const picture = ["-f", "lavfi", "-i", "testsrc=s=320x180:r=1:d=50"];
   try {
     make("tone.wav", ...tone);
     make("clip.webm", ...picture, ...tone, "-c:v", "libvpx", "-c:a", "libopus", "-shortest");
@@ -39,12 +40,12 @@ test("a file is played, sought and shown as a waveform", async () => {
     await page.keyboard.press(" ");
     await page.getByRole("button", { name: "Play" }).waitFor();
     await page.keyboard.press("End");
-    await expect.poll(time).toBeCloseTo(2, 1);
+    await expect.poll(time).toBeCloseTo(50, 1);
     await scrub.press("Shift+ArrowLeft");
-    await expect.poll(time).toBeCloseTo(1, 1);
+    await expect.poll(time).toBeCloseTo(49, 1);
     await scrub.press("ArrowRight");
-    await expect.poll(time).toBeCloseTo(1.1, 1);
-    await page.getByText(/^00:01\.1. \/ 00:02\.0.$/).waitFor();
+    await expect.poll(time).toBeCloseTo(49.1, 1);
+    await page.getByText(/^00:49\.1. \/ 00:50\.0.$/).waitFor();
     await scrub.locator("svg").waitFor();
     await page.keyboard.press("Escape");
   }

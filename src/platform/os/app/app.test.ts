@@ -18,10 +18,17 @@ beforeEach(() => {
     `import { DeskApp } from ${JSON.stringify(join(import.meta.dirname, "app.ts"))};
     const tell = (what, value) => console.log(JSON.stringify([what, value]));
     const app = new DeskApp({ name: "Trial", entry: import.meta.filename, userData: ${JSON.stringify(join(folder, "data"))} }, async () => tell("windows closed"));
-    if (!(await app.takeSingleInstance())) { tell("handed over"); process.exit(); }
+    const claim = app.takeSingleInstance();
+    if (process.argv.includes("--tell-claim")) tell("claiming");
+    if (!(await claim)) { tell("handed over"); process.exit(); }
     app.onSecondStart((start) => tell("start", start));
     app.onOpenUrl((url) => tell("url", url));
-    app.onQuit(() => new Promise((done) => setTimeout(() => done(tell("saved")), 300)));
+    // Its work at quitting lasts until the test closes its input.
+    app.onQuit(async () => {
+      tell("quitting");
+      await process.stdin.toArray();
+      tell("saved");
+    });
     if (process.argv.includes("--with-child")) {
       const child = app.spawn("sh", ["-c", "sleep 1000 & echo $!; wait"], { stdio: ["ignore", "pipe", "ignore"] });
       child.stdout.once("data", (pid) => tell("children", [child.pid, Number(pid)]));
@@ -39,7 +46,7 @@ afterEach(() => {
 function start(args: string[] = [], cwd = folder) {
   const child = spawn(process.execPath, [join(folder, "app.ts"), ...args], {
     cwd,
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["pipe", "pipe", "inherit"],
   });
   started.push(child);
   const lines: [string, unknown][] = [];
@@ -55,7 +62,7 @@ function start(args: string[] = [], cwd = folder) {
     if (lines.length === 0) await once(reader, "line");
     return lines[0]![0];
   };
-  return { child, lines, told, firstLine, ended: once(child, "exit") };
+  return { child, lines, told, firstLine, ended: once(child, "close") };
 }
 
 const alive = (pid: number) => {
@@ -72,8 +79,7 @@ describe("single instance", () => {
     const outcomes = await Promise.all(starts.map((one) => one.firstLine()));
     expect(outcomes.toSorted()).toEqual([...Array(5).fill("handed over"), "running"]);
     const first = starts[outcomes.indexOf("running")]!;
-    const heard = first.lines.filter(([what]) => what === "start");
-    expect(heard).toHaveLength(5);
+    await expect.poll(() => first.lines.filter(([what]) => what === "start")).toHaveLength(5);
   });
 
   test("a further start brings its arguments, its folder and its link", async () => {
@@ -99,8 +105,12 @@ describe("single instance", () => {
     const first = start();
     await first.told("running");
     first.child.kill("SIGTERM");
-    const second = start();
-    expect(await second.firstLine()).toBe("running");
+    await first.told("quitting");
+    const second = start(["--tell-claim"]);
+    await second.told("claiming");
+    first.child.stdin.end();
+    await expect.poll(() => second.lines).toHaveLength(2);
+    expect(second.lines[1]![0]).toBe("running");
     expect(await first.ended).toEqual([0, null]);
     expect(first.lines.some(([what]) => what === "start")).toBe(false);
   });
@@ -113,6 +123,9 @@ test.each(["SIGTERM", "SIGINT"] as const)(
     const children = (await app.told("children")) as number[];
     expect(children.every(alive)).toBe(true);
     app.child.kill(signal);
+    await app.told("quitting");
+    expect(children.every(alive)).toBe(true);
+    app.child.stdin.end();
     expect(await app.ended).toEqual([0, null]);
     expect(app.lines.map(([what]) => what).slice(-2)).toEqual(["saved", "windows closed"]);
     expect(children.some(alive)).toBe(false);
