@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { reply, toolCall } from "../local-service/index.ts";
 import { installTestNetworks, lookAt, writeFigureFootage } from "../src/main/background/testing/index.ts";
+import { probeMedia } from "../src/main/background/video-io/index.ts";
 import { soundOf } from "../src/main/render/testing/decode.ts";
 import type { VideoManifest } from "../src/shared/schema/manifest.ts";
 import { startOstrel } from "./harness/index.ts";
@@ -118,6 +119,7 @@ test("one film, from signing in to the MP4", async () => {
 
   await askFor("video");
   await approve("video");
+  await page.getByText("The video is signed off.").waitFor();
   const film = path.join(app.home, "Tides.mp4");
   app.answerDialogs(film);
   await button("Render video").click();
@@ -125,6 +127,9 @@ test("one film, from signing in to the MP4", async () => {
   await page.getByText("Render complete").hover({ timeout: 200_000 }); // A notice stays under the pointer.
   await button("Show in folder").click();
   await expect.poll(() => app.outside).toEqual([{ action: "reveal", target: film }]);
+  expect((await probeMedia(film)).streams).toContainEqual(
+    expect.objectContaining({ width: 448, height: 252 }),
+  );
 
   // Three scenes, each as long as its section and a breath, and then the footage.
   const { sections } = await page.evaluate(() => window.api.videos.getScript("tides"));
