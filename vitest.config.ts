@@ -1,6 +1,8 @@
 import { globSync, readFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
+import { relative } from "node:path";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const files = globSync("{src,stage,renderer,local-service,scripts,tests}/**/*.test.{ts,tsx}", {
   cwd: import.meta.dirname,
@@ -8,7 +10,7 @@ const files = globSync("{src,stage,renderer,local-service,scripts,tests}/**/*.te
 
 /** Whether a test file starts browsers, ffmpeg or other programs, as its imports tell. */
 const isHeavy = (file: string) =>
-  /^tests\/|\/testing\//.test(file) ||
+  /^tests\/|\/(testing|chromium)\//.test(file) ||
   /from "[^"]*(testing|harness|chromium|ffmpeg|child_process|local-service)/.test(
     readFileSync(new URL(file, import.meta.url), "utf8"),
   );
@@ -20,9 +22,22 @@ const limits = (seconds: number) => ({
   expect: { poll: { timeout: 60_000 } },
 });
 
+/**
+ * Vitest starts large files first, so that no long one is left to run alone at the end. The tests of the whole app
+ * are short to read and long to run.
+ */
+class WholeAppFirst extends BaseSequencer {
+  override async sort(specifications: TestSpecification[]): Promise<TestSpecification[]> {
+    const rank = ({ moduleId }: TestSpecification) =>
+      relative(import.meta.dirname, moduleId).startsWith("tests") ? 0 : 1;
+    return (await super.sort(specifications)).toSorted((one, other) => rank(one) - rank(other));
+  }
+}
+
 /** Light tests run first, on all cores. A heavy one keeps more than one core busy, so fewer run together. */
 export default defineConfig({
   test: {
+    sequence: { sequencer: WholeAppFirst },
     projects: [
       { test: { name: "light", include: files.filter((file) => !isHeavy(file)), ...limits(120) } },
       {
