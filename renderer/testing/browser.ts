@@ -1,4 +1,5 @@
 import { chromium, type Browser } from "playwright-core";
+import { DISABLED_FEATURES } from "../../src/platform/chromium/confinement.ts";
 import { findBrowser } from "../../src/platform/chromium/find-browser.ts";
 import { serve, type Site } from "./site.ts";
 
@@ -16,6 +17,8 @@ export async function launchBrowser(switches: string[] = []): Promise<SiteBrowse
     args: [
       `--host-resolver-rules=MAP *.localhost 127.0.0.1:${site.port}`,
       "--autoplay-policy=no-user-gesture-required",
+      // In place of Playwright's own list. A page whose paint is held ignores the first clicks.
+      `--disable-features=${DISABLED_FEATURES},PaintHolding,DestroyProfileOnBrowserClose`,
       ...switches,
     ],
   });

@@ -5,7 +5,7 @@ import { hostname } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Bounds } from "../contract.ts";
-import { OFFLINE_SWITCHES, ONLINE_FEATURES, SANDBOX_SWITCHES, sandboxFailure } from "./confinement.ts";
+import { DISABLED_FEATURES, OFFLINE_SWITCHES, SANDBOX_SWITCHES, sandboxFailure } from "./confinement.ts";
 import { launchChromium, type Chromium, type Session } from "./devtools.ts";
 import { findBrowser } from "./find-browser.ts";
 
@@ -209,7 +209,7 @@ function ownSwitches({ profileDir, name }: BrowserOptions): string[] {
     ...OFFLINE_SWITCHES,
     "--disable-default-apps",
     "--disable-extensions",
-    `--disable-features=${ONLINE_FEATURES},GlobalMediaControls,MediaRouter,CalculateNativeWinOcclusion`,
+    `--disable-features=${DISABLED_FEATURES}`,
     // The profile holds no passwords, so nobody has to be asked for the key store's.
     "--password-store=basic",
     "--use-mock-keychain",

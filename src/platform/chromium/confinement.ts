@@ -18,9 +18,14 @@ export const OFFLINE_SWITCHES: readonly string[] = [
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
 ];
 
-/** Features that ask the browser's maker; for `--disable-features`, of which only one counts. */
-export const ONLINE_FEATURES =
-  "NetworkTimeServiceQuerying,AutofillServerCommunication,OptimizationHints,Translate";
+/** For `--disable-features`, of which only the last counts. */
+export const DISABLED_FEATURES = [
+  // These ask the browser's maker.
+  "NetworkTimeServiceQuerying,AutofillServerCommunication,OptimizationHints,Translate",
+  "GlobalMediaControls,MediaRouter,CalculateNativeWinOcclusion",
+  // Pages for an address bar's suggestions, which are loaded with every window and cost more than its own page.
+  "WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+].join();
 
 /** The sandbox doesn't work for root. For everybody else it stays on. */
 export const SANDBOX_SWITCHES: readonly string[] = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
