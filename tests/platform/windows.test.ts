@@ -81,8 +81,10 @@ describe.each([
     expect(
       await window.evaluate("[document.title, location.pathname, history.length, confirm('Sure?')]"),
     ).toEqual([...["Window", "/index.html", 1, false]]);
-    const { targetInfos } = await session(window).send("Target.getTargets");
-    expect(targetInfos.filter(({ type }) => type === "page")).toHaveLength(desktop.windows.all().length);
+    // A form that a script submits gets a window from the browser, which is closed again.
+    const pages = async () =>
+      (await session(window).send("Target.getTargets")).targetInfos.filter(({ type }) => type === "page");
+    await expect.poll(pages).toHaveLength(desktop.windows.all().length);
     await window.close();
   });
 

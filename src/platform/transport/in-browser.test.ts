@@ -181,14 +181,13 @@ test.each(["Page.close", "Page.reload"] as const)(
   async (leave) => {
     const saved: unknown[][] = [];
     const signals: AbortSignal[] = [];
+    const finish = Promise.withResolvers<void>();
     const { session, link, run } = await openPage(async (channel, [value], signal) => {
       signals.push(signal);
       saved.push([channel, (value as Uint8Array).length]);
       // A slow process: longer than a browser waits for a page that is already going.
       if (channel === "first") Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700);
-      // Still at work when the page has gone.
-      if (channel !== "hello" && !signal.aborted) await once(signal, "abort");
-      await nextTurn();
+      if (channel !== "hello") await finish.promise;
       saved.push([`${channel} done`]);
     });
     await run(`
@@ -201,6 +200,8 @@ test.each(["Page.close", "Page.reload"] as const)(
     const gone = new Promise((resolve) => signals[0]!.addEventListener("abort", resolve));
     await session.send(leave);
     await gone;
+    // The requests are still at work, for more turns than an idle link takes to drain.
+    void nextTurn().then(() => nextTurn().then(finish.resolve));
     await link.drained();
     expect(saved.filter(([, length]) => length)).toEqual([
       ["hello", 2],

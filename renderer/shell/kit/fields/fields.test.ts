@@ -241,6 +241,8 @@ test("a click on the chosen option reports it again", async () => {
 test("a copied value is confirmed for a moment", async () => {
   const page = await openShelf({ clock: true });
   await show(page, { name: "ReadOnlyField", props: { copy: true, value: "clip-4" } });
+  await page.getByRole("button", { name: "Copy" }).hover();
+  await page.clock.runFor(400); // until the tooltip shows
   await page.getByRole("button", { name: "Copy" }).click();
   await page.getByRole("tooltip", { name: "Copied" }).waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("clip-4");

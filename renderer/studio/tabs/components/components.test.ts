@@ -34,10 +34,9 @@ beforeEach(() => {
   ]);
 });
 
-async function openTab({ clock = false } = {}): Promise<TestPage> {
+async function openTab(): Promise<TestPage> {
   const page = await openPage({
     stage: true,
-    clock,
     size: { width: 1480, height: 900 },
     answers: workspaceAnswers({
       "workflow:status": (slug) => workflow(slug, 4),
@@ -140,8 +139,7 @@ test("the source is formatted, unless it was edited meanwhile", async () => {
 });
 
 test("unsaved text plays as it is typed, and the last version that compiles goes on", async () => {
-  const page = await openTab({ clock: true });
-  await page.clock.resume();
+  const page = await openTab();
   const shown = page.frameLocator("iframe[title=Stage]").locator("b");
   await page.getByRole("button", { name: "Preview", exact: true }).click();
   await expect.poll(() => shown.innerText()).toBe("Badge");
@@ -150,14 +148,7 @@ test("unsaved text plays as it is typed, and the last version that compiles goes
   await page.getByRole("button", { name: "Pause" }).waitFor();
 
   const asked = page.bridge.requests("files:componentPreview").length;
-  await code(page).click();
-  await page.keyboard.press("Control+Home");
-  await page.clock.pauseAt(await page.evaluate(() => Date.now() + 3_600_000));
-  for (const key of "const = 1;\n") {
-    await page.keyboard.type(key);
-    await page.clock.runFor(100);
-  }
-  await page.clock.resume();
+  await type(page, "const = 1;\n");
   await page
     .getByText(/^Does not compile\. .* \(line 1\) Showing the last version that compiled\.$/)
     .waitFor();
