@@ -46,7 +46,7 @@ export default defineConfig({
           include: files.filter(isHeavy),
           maxWorkers: Math.ceil(availableParallelism() * 0.6),
           sequence: { groupOrder: 1 },
-          ...limits(300),
+          ...limits(600),
         },
       },
     ],
