@@ -14,7 +14,7 @@ import {
 import type { VideoSummary } from "../../src/shared/workspace/videos.ts";
 import { api, ipcErrorMessage } from "../api.ts";
 import { requestAssistantMessage, useFileDrop } from "../assistant/index.ts";
-import { BackgroundEditor, useBackgroundStatuses } from "../background/index.ts";
+import { BackgroundEditor, useBackgroundStatuses } from "./background/index.ts";
 import { scriptWorkFor } from "../planning/index.ts";
 import {
   AudioPlayerProvider,

@@ -106,7 +106,7 @@ async function measureMemory(still: BackgroundStill): Promise<void> {
     Object.assign(window, { setTimeout: (run: () => void, ms: number) => later(run, ms === delay ? 0 : ms) });
   }, STILL_DELAY_MS);
   await page.goto(
-    `${site.add({ pages: builtPage("background/editor.fixture.tsx") })}#{"mode":"blur","blur":50}`,
+    `${site.add({ pages: builtPage("media/background/editor.fixture.tsx") })}#{"mode":"blur","blur":50}`,
   );
   await page.getByRole("button", { name: "Open" }).click();
   await page.getByLabel(RESULT).waitFor();

@@ -1,7 +1,7 @@
 import { CircleAlert, Wallpaper } from "lucide-react";
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { MediaStatus } from "../../../src/shared/workspace/storyboard.ts";
-import { percentOf, useBackgroundStatuses } from "../../background/index.ts";
+import { percentOf, useBackgroundStatuses } from "../background/index.ts";
 import { classes, Spinner } from "../../shell/kit/index.ts";
 import type { EntryBackground } from "../model/entry.ts";
 

@@ -13,7 +13,7 @@ import {
   ModeField,
   Thumbnail,
   useBackgroundStatus,
-} from "../../background/index.ts";
+} from "../../media/background/index.ts";
 import { Button, InspectorRow, InspectorSection, SectionNote } from "../../shell/kit/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { backgroundFromElsewhere, type Props } from "./clip-effects.ts";

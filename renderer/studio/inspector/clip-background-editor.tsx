@@ -2,7 +2,7 @@ import { createContext, use, useEffect } from "react";
 import { BACKGROUND_PROP, resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
 import { fileName } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
-import { BackgroundEditor } from "../../background/index.ts";
+import { BackgroundEditor } from "../../media/background/index.ts";
 import type { InspectorProps } from "../inputs.ts";
 import { withEffect } from "./clip-effects.ts";
 

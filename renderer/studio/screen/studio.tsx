@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { clamp } from "../../../src/shared/base/numbers.ts";
 import type { StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
-import { processingText, useBackgroundStatuses } from "../../background/index.ts";
+import { processingText, useBackgroundStatuses } from "../../media/background/index.ts";
 import { Banner, SplitPane, useTheme } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";

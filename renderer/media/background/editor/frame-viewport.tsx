@@ -1,8 +1,8 @@
 import { VideoOff } from "lucide-react";
 import { memo, useEffect, useRef, useState } from "react";
-import type { FootageReport } from "../../../src/shared/media/background-jobs.ts";
-import { useFileSource } from "../../file-source.ts";
-import { Banner, classes, formatClock, PreviewPlayer, Spinner } from "../../shell/kit/index.ts";
+import type { FootageReport } from "../../../../src/shared/media/background-jobs.ts";
+import { useFileSource } from "../../../file-source.ts";
+import { Banner, classes, formatClock, PreviewPlayer, Spinner } from "../../../shell/kit/index.ts";
 import type { StillState } from "../status/bindings.ts";
 import { CornerBadge, layerClass, type CompareView } from "./compare-views.tsx";
 import { play, showFrame, snapToFrame, useMediaTime, usePlayerToggles } from "./media-time.ts";

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
-import { loadable } from "../../../src/shared/addresses.ts";
-import type { BackgroundPreview } from "../../../src/shared/media/background-jobs.ts";
-import { classes, formatClock, PreviewPlayer } from "../../shell/kit/index.ts";
+import { loadable } from "../../../../src/shared/addresses.ts";
+import type { BackgroundPreview } from "../../../../src/shared/media/background-jobs.ts";
+import { classes, formatClock, PreviewPlayer } from "../../../shell/kit/index.ts";
 import { CornerBadge, layerClass, leftOf, SplitHandle, type CompareView } from "./compare-views.tsx";
 import { play, useMediaTime, usePlayerToggles } from "./media-time.ts";
 

@@ -1,14 +1,14 @@
 import { Camera, Check, RefreshCw, Sparkles } from "lucide-react";
 import { useState } from "react";
-import { IMAGE_TIERS } from "../../../src/shared/app/settings.ts";
-import { IMAGE_TIER_INFO } from "../../../src/shared/assistant/model-tiers.ts";
+import { IMAGE_TIERS } from "../../../../src/shared/app/settings.ts";
+import { IMAGE_TIER_INFO } from "../../../../src/shared/assistant/model-tiers.ts";
 import {
   DEFAULT_ENHANCE_PROMPT,
   DEFAULT_REPLACE_PROMPT,
   type BackgroundGeneration,
-} from "../../../src/shared/background.ts";
-import { fileName } from "../../../src/shared/workspace/files.ts";
-import { api } from "../../api.ts";
+} from "../../../../src/shared/background.ts";
+import { fileName } from "../../../../src/shared/workspace/files.ts";
+import { api } from "../../../api.ts";
 import {
   Banner,
   Button,
@@ -20,7 +20,7 @@ import {
   rowLabelClass,
   SegmentedField,
   TextArea,
-} from "../../shell/kit/index.ts";
+} from "../../../shell/kit/index.ts";
 import { Caption, Hint, useAttempt, type PanelProps } from "./parts.tsx";
 import { PictureChoice } from "./thumbnail.tsx";
 

@@ -1,8 +1,8 @@
 import { setImmediate as settled } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
-import type { BackgroundEffect } from "../../../src/shared/background.ts";
-import { Listeners } from "../../../src/shared/base/listeners.ts";
-import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
+import type { BackgroundEffect } from "../../../../src/shared/background.ts";
+import { Listeners } from "../../../../src/shared/base/listeners.ts";
+import type { BackgroundStatus } from "../../../../src/shared/media/background-jobs.ts";
 import { JobFollower, processingText, WorkspaceJobs, type StatusBridge } from "./jobs.ts";
 
 type State = BackgroundStatus["state"];

@@ -1,8 +1,8 @@
 import { Images, Upload } from "lucide-react";
 import { useState } from "react";
-import { fileName, type AssetEntry } from "../../../src/shared/workspace/files.ts";
-import { api } from "../../api.ts";
-import { Button, Popover, Spinner } from "../../shell/kit/index.ts";
+import { fileName, type AssetEntry } from "../../../../src/shared/workspace/files.ts";
+import { api } from "../../../api.ts";
+import { Button, Popover, Spinner } from "../../../shell/kit/index.ts";
 import { ErrorText, Hint, useAttempt, type PanelProps } from "./parts.tsx";
 import { PictureChoice, Thumbnail } from "./thumbnail.tsx";
 

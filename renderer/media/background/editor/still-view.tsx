@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import type { BackgroundStill } from "../../../src/shared/media/background-jobs.ts";
+import type { BackgroundStill } from "../../../../src/shared/media/background-jobs.ts";
 import { layerClass, Split, type CompareView } from "./compare-views.tsx";
 
 interface StillViewProps {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
-import { BACKGROUND_MODES, type BackgroundMode } from "../../../src/shared/background.ts";
-import type { MattingModelInfo } from "../../../src/shared/media/background-jobs.ts";
-import { api } from "../../api.ts";
-import { InspectorRow, InspectorSection } from "../../shell/kit/index.ts";
+import { BACKGROUND_MODES, type BackgroundMode } from "../../../../src/shared/background.ts";
+import type { MattingModelInfo } from "../../../../src/shared/media/background-jobs.ts";
+import { api } from "../../../api.ts";
+import { InspectorRow, InspectorSection } from "../../../shell/kit/index.ts";
 import { AdvancedSection } from "./advanced-section.tsx";
 import { BlurSlider, ModeField } from "./fields.tsx";
 import { GenerateSection, type BackgroundCandidate } from "./generate-section.tsx";

@@ -4,22 +4,22 @@ import path from "node:path";
 import type { Locator } from "playwright-core";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
-import { runFfmpeg } from "../../src/main/render/ffmpeg/index.ts";
+import { runFfmpeg } from "../../../src/main/render/ffmpeg/index.ts";
 import {
   backgroundUrl,
   DEFAULT_REPLACE_PROMPT,
   resolveBackground,
   type BackgroundEffect,
-} from "../../src/shared/background.ts";
-import type { BackgroundStatus } from "../../src/shared/media/background-jobs.ts";
-import type { AssetEntry } from "../../src/shared/workspace/files.ts";
+} from "../../../src/shared/background.ts";
+import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
+import type { AssetEntry } from "../../../src/shared/workspace/files.ts";
 import {
   openPage,
   workspace,
   workspaceAnswers,
   type Answers,
   type OpenPageOptions,
-} from "../testing/index.ts";
+} from "../../testing/index.ts";
 
 const SRC = "assets/video/me.mp4";
 const BLUR: BackgroundEffect = { mode: "blur", blur: 40 };
@@ -56,7 +56,7 @@ async function openEditor(
   options: OpenPageOptions = {},
 ) {
   const page = await openPage({
-    module: "background/editor.fixture.tsx",
+    module: "media/background/editor.fixture.tsx",
     hash: encodeURIComponent(JSON.stringify(initial)),
     size: { width: 1280, height: 900 },
     reducedMotion: true,

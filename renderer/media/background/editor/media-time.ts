@@ -1,5 +1,5 @@
 import { useEffect, useState, type RefObject } from "react";
-import type { FootageReport } from "../../../src/shared/media/background-jobs.ts";
+import type { FootageReport } from "../../../../src/shared/media/background-jobs.ts";
 
 /** A seek to a frame's very start can land on the frame before it, so it aims so far behind that. Seconds. */
 const INTO_FRAME = 0.002;

@@ -1,5 +1,5 @@
-import type { BackgroundEffect } from "../../../src/shared/background.ts";
-import { Store } from "../../store.ts";
+import type { BackgroundEffect } from "../../../../src/shared/background.ts";
+import { Store } from "../../../store.ts";
 
 /** Coalescing changes that follow each other faster than this are one undo step. Milliseconds. */
 const COALESCE_MS = 450;

@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
-import { readBackground } from "../../src/shared/background.ts";
-import { api } from "../api.ts";
-import { showPage } from "../page.tsx";
-import { isTyping } from "../shell/kit/index.ts";
-import { WorkspaceProvider } from "../shell/workspace/index.ts";
-import { workspace } from "../testing/fixtures.ts";
+import { readBackground } from "../../../src/shared/background.ts";
+import { api } from "../../api.ts";
+import { showPage } from "../../page.tsx";
+import { isTyping } from "../../shell/kit/index.ts";
+import { WorkspaceProvider } from "../../shell/workspace/index.ts";
+import { workspace } from "../../testing/fixtures.ts";
 import { BackgroundEditor } from "./index.ts";
 
 declare global {

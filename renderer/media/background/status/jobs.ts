@@ -1,7 +1,7 @@
-import { resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
-import type { Api } from "../../../src/shared/bridge/index.ts";
-import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
-import { Store } from "../../store.ts";
+import { resolveBackground, type BackgroundEffect } from "../../../../src/shared/background.ts";
+import type { Api } from "../../../../src/shared/bridge/index.ts";
+import type { BackgroundStatus } from "../../../../src/shared/media/background-jobs.ts";
+import { Store } from "../../../store.ts";
 
 export type StatusBridge = Pick<Api["background"], "status" | "statuses" | "onStatus">;
 

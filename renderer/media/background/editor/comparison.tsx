@@ -1,17 +1,17 @@
 import { ArrowLeft, Clapperboard, TriangleAlert } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { atVersion, loadable } from "../../../src/shared/addresses.ts";
+import { atVersion, loadable } from "../../../../src/shared/addresses.ts";
 import {
   backgroundUrl,
   resolveBackground,
   type BackgroundEffect,
   type BackgroundRequest,
-} from "../../../src/shared/background.ts";
-import { stableJson } from "../../../src/shared/base/hash.ts";
-import type { BackgroundPreview } from "../../../src/shared/media/background-jobs.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { Banner, Button } from "../../shell/kit/index.ts";
-import { useWorkspace } from "../../shell/workspace/index.ts";
+} from "../../../../src/shared/background.ts";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import type { BackgroundPreview } from "../../../../src/shared/media/background-jobs.ts";
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { Banner, Button } from "../../../shell/kit/index.ts";
+import { useWorkspace } from "../../../shell/workspace/index.ts";
 import { useStill, type useFootageInfo } from "../status/bindings.ts";
 import { percentOf, type JobFollower } from "../status/jobs.ts";
 import { ClipViewport } from "./clip-viewport.tsx";

@@ -4,8 +4,8 @@ import {
   BACKGROUND_DEFAULTS,
   BACKGROUND_MODES,
   type BackgroundMode,
-} from "../../../src/shared/background.ts";
-import { SegmentedField, SliderField, type SegmentedFieldProps } from "../../shell/kit/index.ts";
+} from "../../../../src/shared/background.ts";
+import { SegmentedField, SliderField, type SegmentedFieldProps } from "../../../shell/kit/index.ts";
 import { formatPercent } from "./parts.tsx";
 
 const MODE_OPTIONS = BACKGROUND_MODES.map(({ id, label, hint }) => ({ value: id, label, title: hint }));

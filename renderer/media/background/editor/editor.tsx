@@ -4,11 +4,11 @@ import {
   describeBackground,
   resolveBackground,
   type BackgroundEffect,
-} from "../../../src/shared/background.ts";
-import { stableJson } from "../../../src/shared/base/hash.ts";
-import { api } from "../../api.ts";
-import { Button, Dialog, IconButton, toast, toastError } from "../../shell/kit/index.ts";
-import { useStore } from "../../store.ts";
+} from "../../../../src/shared/background.ts";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import { api } from "../../../api.ts";
+import { Button, Dialog, IconButton, toast, toastError } from "../../../shell/kit/index.ts";
+import { useStore } from "../../../store.ts";
 import { BackgroundPanel } from "../panel/panel.tsx";
 import { useFootageInfo, useJobFollower } from "../status/bindings.ts";
 import type { JobFollower } from "../status/jobs.ts";

@@ -4,10 +4,10 @@ import {
   BACKGROUND_DEFAULTS,
   DEFAULT_MATTING_MODEL,
   type BackgroundEffect,
-} from "../../../src/shared/background.ts";
-import type { MattingModelInfo } from "../../../src/shared/media/background-jobs.ts";
-import { fileName } from "../../../src/shared/workspace/files.ts";
-import { api } from "../../api.ts";
+} from "../../../../src/shared/background.ts";
+import type { MattingModelInfo } from "../../../../src/shared/media/background-jobs.ts";
+import { fileName } from "../../../../src/shared/workspace/files.ts";
+import { api } from "../../../api.ts";
 import {
   Button,
   InspectorRow,
@@ -15,7 +15,7 @@ import {
   SegmentedField,
   SliderField,
   ToggleField,
-} from "../../shell/kit/index.ts";
+} from "../../../shell/kit/index.ts";
 import { Caption, ErrorText, formatPercent, Hint, useAttempt, type PanelProps } from "./parts.tsx";
 import { Thumbnail } from "./thumbnail.tsx";
 

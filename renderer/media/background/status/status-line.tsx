@@ -1,8 +1,8 @@
 import { Check, CircleAlert, CirclePause, Cpu, Play, Square } from "lucide-react";
 import type { ReactNode } from "react";
-import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
-import { api } from "../../api.ts";
-import { Badge, Button, classes, IconButton, Progress, Spinner, Tooltip } from "../../shell/kit/index.ts";
+import type { BackgroundStatus } from "../../../../src/shared/media/background-jobs.ts";
+import { api } from "../../../api.ts";
+import { Badge, Button, classes, IconButton, Progress, Spinner, Tooltip } from "../../../shell/kit/index.ts";
 import { percentOf } from "./jobs.ts";
 
 /** So much of the bar is filled from the start, to show that it is one. */

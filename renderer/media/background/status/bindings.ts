@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from "react";
-import { resolveBackground, type BackgroundEffect } from "../../../src/shared/background.ts";
-import { stableJson } from "../../../src/shared/base/hash.ts";
-import type { BackgroundStill, FootageReport } from "../../../src/shared/media/background-jobs.ts";
-import { api, ipcErrorMessage } from "../../api.ts";
-import { useWorkspace } from "../../shell/workspace/index.ts";
-import { useStore } from "../../store.ts";
+import { resolveBackground, type BackgroundEffect } from "../../../../src/shared/background.ts";
+import { stableJson } from "../../../../src/shared/base/hash.ts";
+import type { BackgroundStill, FootageReport } from "../../../../src/shared/media/background-jobs.ts";
+import { api, ipcErrorMessage } from "../../../api.ts";
+import { useWorkspace } from "../../../shell/workspace/index.ts";
+import { useStore } from "../../../store.ts";
 import { JobFollower, WorkspaceJobs, type FootageStatuses } from "./jobs.ts";
 
 /** A control that is dragged asks for one still, when it has rested so long. Milliseconds. */

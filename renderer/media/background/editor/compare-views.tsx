@@ -1,7 +1,7 @@
 import { ChevronsLeftRight } from "lucide-react";
 import { memo, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
-import { clamp } from "../../../src/shared/base/numbers.ts";
-import { classes, SegmentedField, type SegmentedFieldProps } from "../../shell/kit/index.ts";
+import { clamp } from "../../../../src/shared/base/numbers.ts";
+import { classes, SegmentedField, type SegmentedFieldProps } from "../../../shell/kit/index.ts";
 
 const COMPARE_OPTIONS = [
   { value: "result", label: "Result", title: "The footage with the new background" },

@@ -1,7 +1,7 @@
 import { Image } from "lucide-react";
 import { useState } from "react";
-import { useFileSource } from "../../file-source.ts";
-import { classes, Tooltip } from "../../shell/kit/index.ts";
+import { useFileSource } from "../../../file-source.ts";
+import { classes, Tooltip } from "../../../shell/kit/index.ts";
 
 interface ThumbnailProps {
   /** In the workspace. */

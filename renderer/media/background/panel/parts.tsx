@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from "react";
-import type { BackgroundEffect } from "../../../src/shared/background.ts";
-import { ipcErrorMessage } from "../../api.ts";
+import type { BackgroundEffect } from "../../../../src/shared/background.ts";
+import { ipcErrorMessage } from "../../../api.ts";
 import type { ChangeDraft } from "../editor/draft-history.ts";
 
 /** What the panel and its sections work on. None of them keeps an effect of its own. */
