@@ -147,17 +147,18 @@ export class FrameWriter {
 
   /** Resolves when the output is complete. */
   async finish(): Promise<void> {
-    const { code, said } = await this.end();
-    // When the disk is full only at the last write, ffmpeg says so and ends with 0.
-    if (code === 0 && !/Error (writing trailer|closing file)/.test(said)) return;
-    throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
+    const failure = await this.end();
+    if (failure) throw new Error(`FFmpeg failed: ${lastLines(failure, 3)}`);
   }
 
-  /** Says that no frame follows, and returns how the encoder ended. */
-  async end(): Promise<{ code: number; said: string }> {
+  /** Says that no frame follows, and returns why the output is incomplete; null when it is complete. */
+  async end(): Promise<string | null> {
     this.#worker.child.stdin!.end();
     const code = await this.#worker.exit;
-    return { code, said: this.#worker.said.trim() };
+    const said = this.#worker.said.trim();
+    // When the disk is full only at the last write, ffmpeg says so and ends with 0.
+    if (code === 0 && !/Error (writing trailer|closing file)/.test(said)) return null;
+    return said || `exit code ${code}`;
   }
 
   /** Resolves when the encoder has ended and lets its files go. */

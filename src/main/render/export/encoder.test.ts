@@ -105,16 +105,29 @@ test("a picture that stays lasts exactly as many frames as it was written", asyn
   }
 });
 
-test.each([
-  ["exec sleep 60", "FFmpeg stopped working."],
-  ["echo No space left on device >&2; exit 1", "FFmpeg failed: No space left on device"],
-])("an encoder that does nothing but `%s` ends the wait", async (script, message) => {
+/** Puts a shell script in ffmpeg's place, and returns a folder to encode in. */
+function stubFfmpeg(script: string): string {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-encoder-"));
   onTestFinished(() => (vi.unstubAllEnvs(), rmSync(folder, { recursive: true })));
   writeFileSync(join(folder, "ffmpeg"), `#!/bin/sh\n${script}`, { mode: 0o755 });
   vi.stubEnv("OSTREL_FFMPEG", join(folder, "ffmpeg"));
+  return folder;
+}
+
+test("a disk that is full only at the last write fails the export, though ffmpeg ends with 0", async () => {
+  const folder = stubFfmpeg("cat >/dev/null; echo Error writing trailer: No space left on device >&2");
+  const outputPath = join(folder, "film.mp4");
+  await using encoder = await Encoder.start({ ...encoding, audio: [], outputPath }, folder);
+  await expect(encoder.finish()).rejects.toThrow("FFmpeg failed:\nError writing trailer: No space left");
+});
+
+test.each([
+  ["exec sleep 600", "FFmpeg stopped working.", 100],
+  ["echo No space left on device >&2; exit 1", "FFmpeg failed: No space left on device", undefined],
+])("an encoder that does nothing but `%s` ends the wait", async (script, message, stuckMs) => {
+  const folder = stubFfmpeg(script);
   const outputPath = join(folder, "out/film.mp4");
-  await using encoder = await Encoder.start({ ...encoding, audio: [], outputPath }, folder, 100);
+  await using encoder = await Encoder.start({ ...encoding, audio: [], outputPath }, folder, stuckMs);
   const writeAll = async () => {
     for (;;) await encoder.write(new Uint8Array(1e6));
   };

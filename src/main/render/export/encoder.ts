@@ -92,8 +92,8 @@ export class Encoder implements AsyncDisposable {
   }
 
   async finish(signal?: AbortSignal): Promise<void> {
-    const { code, said } = await this.#unlessStuck(this.#frames.end());
-    if (code !== 0) throw new Error(`FFmpeg failed:\n${said || `exit code ${code}`}`);
+    const failure = await this.#unlessStuck(this.#frames.end());
+    if (failure) throw new Error(`FFmpeg failed:\n${failure}`);
     // In one step with the question, so that a cancelled export never takes the place of an earlier one.
     signal?.throwIfAborted();
     renameSync(this.#growing.path, this.#output);
