@@ -25,7 +25,7 @@ const PITCH = {
 const CLICK_FRAMES = [10, 41, 72];
 
 const IMPORTS = `import { useEffect, useState } from "react";
-  import { AbsoluteFill, interpolate, Sequence, useCurrentFrame } from "ostrel";
+  import { AbsoluteFill, FrameOffsetProvider, interpolate, Sequence, useCurrentFrame } from "ostrel";
   import { Audio, Video } from "ostrel/media";`;
 const COMPONENTS = {
   "Trimmed.tsx": `${IMPORTS} export default () => <Video src="assets/trimmed.mov" endAt={4} />;`,
@@ -47,9 +47,12 @@ const COMPONENTS = {
         <Audio src="assets/jump.wav" volume={frame < 1 ? 0 : 1} />
       </>;
     }`,
-  // From the top: the frame's number, that number behind glass, a canvas, and footage behind a condition.
+  // From the top: the frame's number, that number behind glass, a canvas or frozen footage, and that footage
+  // playing behind a condition.
   "Picture.tsx": `${IMPORTS}
     const row = (index) => ({ position: "absolute", top: 45 * index, height: 45, width: "100%" });
+    const footage = (index) =>
+      <Video muted src="assets/bars.mp4" startFrom={1} endAt={5} style={{ ...row(index), objectFit: "fill" }} />;
     const paint = (canvas) => {
       const context = canvas?.getContext("2d");
       if (context) Object.assign(context, { fillStyle: "#fff" }).fillRect(0, 0, 300, 150);
@@ -62,7 +65,10 @@ const COMPONENTS = {
         {during(33, 37) && <style>{".glass::after { content: ''; position: absolute; inset: 0; backdrop-filter: invert(1) }"}</style>}
         <div className="glass" style={row(1)} />
         {during(71, 80) && <canvas ref={paint} style={row(2)} />}
-        {during(90, 110) && <Video muted src="assets/bars.mp4" startFrom={1} style={{ ...row(3), objectFit: "fill" }} />}
+        {during(90, 110) && <>
+          <FrameOffsetProvider absoluteFrame={frame} localFrame={115}>{footage(2)}</FrameOffsetProvider>
+          {footage(3)}
+        </>}
       </AbsoluteFill>;
     }`,
 };
@@ -108,7 +114,7 @@ beforeAll(async () => {
   statuses = await site.export("test", film);
   expect(statuses.at(-1)).toMatchObject({ state: "done" });
   loud = soundOf(film);
-}, 120_000);
+});
 afterAll(() => site[Symbol.asyncDispose]());
 
 /** Seconds, each with the level that is heard in the 50 ms around it. */
@@ -150,7 +156,9 @@ test("every effect is in its frames, and the export goes through them once", () 
   expect(row(1)).toEqual(
     frames.map((frame) => (during(frame, 20, 26) || during(frame, 33, 37) ? 2047 - frame : frame)),
   );
-  expect(row(2)).toEqual(frames.map((frame) => (during(frame, 71, 80) ? 2047 : frame)));
+  expect(row(2)).toEqual(
+    frames.map((frame) => (during(frame, 71, 80) ? 2047 : during(frame, 90, 110) ? 145 : frame)),
+  );
   expect(row(3)).toEqual(frames.map((frame) => (during(frame, 90, 110) ? frame + 30 : frame)));
   expect(
     statuses.filter((status) => "message" in status && status.message === "Frame 5 of 120"),

@@ -42,10 +42,10 @@ export class FootageCutter implements AsyncDisposable {
     footage: readonly FootageFile[],
     { fps, folder, address }: { fps: number; folder: string; address: string },
   ) {
+    const stretches = Map.groupBy(footage, (clip) => videoClipCacheKey({ ...clip, fps }));
     // Footage whose speed or start changes with every frame would be cut anew for each. The page's player shows it.
-    const lasting = footage.filter(({ firstFrame, lastFrame }) => lastFrame > firstFrame);
-    const stretches = Map.groupBy(lasting, (clip) => videoClipCacheKey({ ...clip, fps }));
-    this.#cuts = Array.from(stretches, ([key, uses]) => {
+    const lasting = [...stretches].filter(([, uses]) => uses.some((use) => use.lastFrame > use.firstFrame));
+    this.#cuts = lasting.map(([key, uses]) => {
       const { input, startFromSeconds, endAtSeconds, playbackRate } = uses[0]!;
       const whole = extractFrameCount({ seconds: endAtSeconds - startFromSeconds, playbackRate, fps });
       const frameCount = clamp(Math.max(...uses.map((use) => stillAt(use, use.lastFrame) + 1)), 1, whole);
