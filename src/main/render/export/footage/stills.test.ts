@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { probeVideo } from "../../../background/video-io/index.ts";
 import { runFfmpeg } from "../../ffmpeg/index.ts";
@@ -74,6 +75,25 @@ test("widens footage whose pixels aren't square, as players do", async () => {
   await runFfmpeg({ args: [...lavfi, input] });
   await extractFrames({ input, outDir, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 });
   expect(await probeVideo(join(outDir, "frame-000000.jpg"))).toMatchObject({ width: 192, height: 108 });
+});
+
+test.each([
+  ["bt709", "tv", "yuv420p", "64x36"],
+  ["bt709", "pc", "yuvj420p", "64x36"],
+  ["bt709", "tv", "yuv444p", "63x35"],
+  ["bt2020nc", "tv", "yuv422p10le", "64x36"],
+  ["smpte170m", "tv", "yuv420p", "64x36"],
+])("keeps the colours of footage in %s, range %s, %s, %s", async (matrix, range, pixels, size) => {
+  const outDir = join(folder, `${matrix}-${pixels}`);
+  const input = `${outDir}.mp4`;
+  const convert = `scale=out_color_matrix=${matrix.replace("nc", "")}:out_range=${range},format=${pixels}`;
+  const orange = ["-f", "lavfi", "-i", `color=0xE07020:s=${size}:d=0.1,format=rgb24`, "-vf", convert];
+  await runFfmpeg({ args: [...orange, "-colorspace", matrix, "-color_range", range, "-qp", "0", input] });
+  await extractFrames({ input, outDir, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 });
+  const still = await sharp(join(outDir, "frame-000000.jpg")).raw().toBuffer();
+  for (const [index, level] of [0xe0, 0x70, 0x20].entries()) {
+    expect(Math.abs(still[index]! - level)).toBeLessThan(4);
+  }
 });
 
 test("says which file it can't read", async () => {

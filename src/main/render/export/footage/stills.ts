@@ -40,11 +40,22 @@ const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate:
  * screen's range.
  */
 function toJpeg(info: FootageInfo): string {
-  const square = "w=iw*sar:h=ih";
-  // With several threads, changing the matrix takes as long as with one, and three times the work.
-  const jpeg = "out_color_matrix=bt601:out_range=full:threads=1,format=yuvj420p";
-  if (info.toneMap) return `${rgbFilters(info, info.width, info.height)},scale=${square}:${jpeg}`;
-  return `scale=${square}:in_color_matrix=${info.matrix}:in_range=${info.fullRange ? "full" : "limited"}:${jpeg}`;
+  const { height, matrix } = info;
+  const width = Math.round(info.width * info.pixelAspect);
+  // With several threads, these filters take as long as with one, and three times the work.
+  const scale = `scale=${width}:${height}:threads=1`;
+  const jpeg = "out_color_matrix=bt601:out_range=full,format=yuvj420p";
+  if (info.toneMap) return `${rgbFilters(info, info.width, height)},${scale}:${jpeg}`;
+  const range = info.fullRange ? "pc" : "tv";
+  const read = `${scale}:in_color_matrix=${matrix}:in_range=${range}`;
+  if (matrix === "bt601" || width % 2 || height % 2) return `${read}:${jpeg}`;
+  // `scale` changes a matrix by way of RGB. `colorspace` does it directly and much quicker, but only for even sides.
+  const space = matrix === "bt2020" ? "bt2020ncl" : matrix;
+  return [
+    `${read}:out_color_matrix=${matrix}:out_range=${range},format=yuv420p`,
+    `colorspace=iall=bt709:ispace=${space}:irange=${range}:all=bt709:space=bt470bg:range=pc:fast=1:threads=1`,
+    "format=yuvj420p",
+  ].join(",");
 }
 
 /**
@@ -64,6 +75,8 @@ export async function extractFrames(stretch: FootageStretch, signal?: AbortSigna
       ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
       // A still is read as soon as it has its name.
       ...["-atomic_writing", "1"],
+      // Tables made for each still would save a few of its bytes, for twice the work. One thread keeps ahead.
+      ...["-huffman", "default", "-threads", "1"],
       ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
     ];
     const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });
