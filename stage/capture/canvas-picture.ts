@@ -1,4 +1,6 @@
 import type { CanvasPicture } from "../../src/shared/stage-protocol.ts";
+import { videoFrames } from "../engine/media/registry.ts";
+import { evictOldStills } from "./decode-cache.ts";
 import { JpegEncoder } from "./jpeg-encoder.ts";
 
 /**
@@ -87,6 +89,7 @@ export async function canvasPicture(quality: number): Promise<CanvasPicture> {
     context.restore();
   }
   const jpeg = await encode(target, quality);
+  if (Object.keys(videoFrames()).length > 0) await evictOldStills();
   return jpeg ? { state: "new", jpeg: jpeg.toBase64() } : { state: "same" };
 }
 
