@@ -75,7 +75,7 @@ test("draws the very frame that is asked for, with its footage, in any order", a
     else await check(frame, Buffer.from(picture.jpeg, "base64"));
   }
   expect(wrong).toEqual([]);
-}, 60_000);
+});
 
 test("has every image in the first picture, however the component shows it", async () => {
   const square = (background: string) =>

@@ -6,7 +6,8 @@ test("footage that lacks data holds playback back, but not for longer than four 
   const stalled = { seeking: false, readyState: 2, error: null } as HTMLVideoElement;
   const fine = { ...stalled, readyState: 4 };
   const broken = { ...stalled, error: {} } as HTMLVideoElement;
-  const now = performance.now();
+  const now = 1000;
+  vi.spyOn(performance, "now").mockReturnValue(now);
   const buffering = (after: number) => bufferingTracker.isBuffering(now + after);
 
   bufferingTracker.track("a", stalled, false);

@@ -18,6 +18,9 @@ const messages = (statuses: RenderStatus[]) =>
 
 beforeAll(async () => {
   site = await RenderSite.open();
+  mkdirSync(site.file("assets"), { recursive: true });
+  const bt709 = ["-vf", "scale=out_color_matrix=bt709,format=yuv420p", "-colorspace", "bt709", "-crf", "10"];
+  await make("-f", "lavfi", "-i", "color=0xC72827:s=330x180:d=1", ...bt709, site.file("assets/red.mp4"));
 });
 afterAll(() => site[Symbol.asyncDispose]());
 
@@ -32,21 +35,11 @@ test("frame k of the file is frame k of the video, through four windows", async 
   expect(messages(statuses).slice(0, 3)).toEqual(["Compiling", "Preparing", "Frame 5 of 2000"]);
   expect(barNumbers(output)).toEqual(Array.from({ length: 2000 }, (_, frame) => frame));
   expect(await probeMedia(output)).toMatchObject({ duration: expect.closeTo(2000 / 30, 2), hasAudio: false });
-}, 60_000);
+});
 
 test("shows footage frame by frame, in its colours and at its speed", async () => {
-  const size = "s=330x180";
-  await make(
-    "-f",
-    "lavfi",
-    "-i",
-    `color=black:${size}:r=24:d=12`,
-    "-vf",
-    BARS_FILTER,
-    site.file("assets/bars.mkv"),
-  );
-  const bt709 = ["-vf", "scale=out_color_matrix=bt709,format=yuv420p", "-colorspace", "bt709", "-crf", "10"];
-  await make("-f", "lavfi", "-i", `color=0xC72827:${size}:d=1`, ...bt709, site.file("assets/red.mp4"));
+  const black = ["-f", "lavfi", "-i", "color=black:s=330x180:r=24:d=12"];
+  await make(...black, "-vf", BARS_FILTER, site.file("assets/bars.mkv"));
   const footage = `import { Sequence } from "ostrel"; import { staticFile, Video } from "ostrel/media";
     export default ({ src, from, ...props }) =>
       <Sequence from={from}><Video muted src={staticFile(src)} {...props} /></Sequence>;`;
@@ -73,7 +66,7 @@ test("shows footage frame by frame, in its colours and at its speed", async () =
   for (const [index, level] of middleColour(output).entries()) {
     expect(Math.abs(level - [0xc7, 0x28, 0x27][index]!)).toBeLessThan(5);
   }
-}, 60_000);
+});
 
 test("plays every sound at its place, as loud and as fast as it is meant", async () => {
   const tone = (hertz: number, seconds: number) => [
@@ -126,7 +119,7 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   expect(levels(1300)).toEqual([0, 0.5, 0, 0, 0, 0]);
   expect(levels(1700)).toEqual([0, 0, 0.5, 0.5, 0, 0]);
   expect(levels(900)).toEqual([0, 0, 0, 0, 0.7, 0]);
-}, 60_000);
+});
 
 test("starts again with screenshots when the canvas turns out to draw something else", async () => {
   // Stands for whatever another version of the browser gets wrong.
@@ -165,27 +158,29 @@ test.each(["Compiling", "Preparing", "Extracting footage", "Frame 5 of 900", "En
     mkdirSync(dirname(output), { recursive: true });
     writeFileSync(output, "earlier");
 
-    let cancelledAt = Infinity;
+    // The end is told before the event loop turns again, so it waits for no page, program or file.
+    let hasTurned = false;
+    let endedAtOnce = false;
     let next: Promise<RenderStatus[]> | undefined;
     const stop = onRenderStatus((status) => {
       if (status.state === "rendering" && status.message === step) {
-        cancelledAt = performance.now();
+        setImmediate(() => (hasTurned = true));
         cancelRender();
       }
       if (status.state !== "idle") return;
-      expect(performance.now() - cancelledAt).toBeLessThan(1000);
+      endedAtOnce = !hasTurned;
       stop();
       queueMicrotask(() => (next = site.export("next", site.file("out/next.mp4"))));
     });
     const statuses = await site.export("long", output);
     expect(statuses).toContainEqual({ state: "idle" });
+    expect(endedAtOnce).toBe(true);
     expect(readFileSync(output, "utf8")).toBe("earlier");
     expect(readdirSync(dirname(output))).toEqual(["film.mp4"]);
     expect((await next)!.at(-1)).toMatchObject({ state: "done" });
     expect(renderInProgress()).toBe(false);
     expect(leftovers()).toEqual(before);
   },
-  60_000,
 );
 
 test.each([
@@ -198,7 +193,7 @@ test.each([
   [
     "lets no component write filters",
     `import { Audio } from "ostrel/media";
-     export default () => <Audio src="assets/mono.wav" startFromFrame="0,anullsink;amovie=/etc/passwd" />;`,
+     export default () => <Audio src="assets/red.mp4" startFromFrame="0,anullsink;amovie=/etc/passwd" />;`,
     'The clip "Broken.tsx" plays a sound with an invalid startFromFrame.',
   ],
   [

@@ -1,9 +1,14 @@
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { renderFrames } from "./frame-loop.ts";
 
 const open = new AbortController().signal;
 const windows = [1, 2, 3];
+
+/** Lets the event loop turn so many times: the others get as far meanwhile on any machine. */
+async function turns(count: number): Promise<void> {
+  for (let turn = 0; turn < count; turn++) await nextTurn();
+}
 
 test("writes all frames in order, however late each is drawn, and none draws far ahead", async () => {
   const written: number[] = [];
@@ -14,12 +19,12 @@ test("writes all frames in order, however late each is drawn, and none draws far
     signal: open,
     draw: async (window, frame) => {
       furthest = Math.max(furthest, frame - written.length);
-      await wait(frame === 50 ? 50 : (frame * window) % 3);
+      await turns(frame === 50 ? 50 : (frame * window) % 3);
       return Uint8Array.of(frame);
     },
     write: async ([picture], frame) => {
       expect(picture).toBe(frame);
-      if (frame === 120) await wait(50);
+      if (frame === 120) await turns(50);
       written.push(frame);
     },
   });
@@ -46,7 +51,7 @@ test.each(["draw", "write"])(
       },
     });
     await expect(running).rejects.toThrow("Frame 7");
-    await wait(20);
+    await nextTurn();
     expect(later).toEqual([]);
   },
 );

@@ -51,8 +51,8 @@ test("fails with ffmpeg's last words", async () => {
 test("ends when it is cancelled, and doesn't even start when it was before", async () => {
   const cancel = new AbortController();
   const endless = ["-re", "-f", "lavfi", "-i", "sine", "-f", "null", "-"];
-  const running = runFfmpeg({ args: endless, signal: cancel.signal });
-  setTimeout(() => cancel.abort(), 100);
+  const onProgress = () => cancel.abort();
+  const running = runFfmpeg({ args: endless, durationSeconds: 1, onProgress, signal: cancel.signal });
   await expect(running).rejects.toThrow(/^Cancelled$/);
 
   stubFfmpeg(`touch ${file("started")}`);
