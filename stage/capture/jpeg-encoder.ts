@@ -147,7 +147,8 @@ class BlockWriter {
     this.#value(HUFFMAN[kind].dc.codes, 0, mean - this.#lastMeans[component]!);
     this.#lastMeans[component] = mean;
     let zeros = 0;
-    for (let index = 1; index < 64; index++) {
+    const last = lastCoefficient(block, factors);
+    for (let index = 1; index <= last; index++) {
       const scaled = block[ZIGZAG[index]!]! * factors[index]!;
       if (Math.abs(scaled) < 0.5) {
         zeros++;
@@ -157,7 +158,7 @@ class BlockWriter {
       this.#value(ac, zeros, round(scaled) || 1);
       zeros = 0;
     }
-    if (zeros > 0) this.#value(ac, 0, 0);
+    if (last < 63) this.#value(ac, 0, 0);
   }
 
   /** Returns the band's bytes, closed by a marker, and begins the next. */
@@ -190,6 +191,13 @@ class BlockWriter {
     this.#pending = pending & 255;
     this.#pendingCount = left;
   }
+}
+
+/** The last place in zigzag order that isn't rounded to 0. Most come after it, and this loop passes them quickest. */
+function lastCoefficient(block: Float64Array, factors: Float64Array): number {
+  let last = 63;
+  while (last > 0 && Math.abs(block[ZIGZAG[last]!]! * factors[last]!) < 0.5) last--;
+  return last;
 }
 
 /** Quicker than `Math.round`, for the range of coefficients. */
