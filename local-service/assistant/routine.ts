@@ -49,6 +49,13 @@ function refusalIn({ type, value }: { type: string; value?: any }): string | und
   return faults.map((fault) => fault.error ?? fault.message ?? fault).join(" ");
 }
 
+/** Answers the choice of procedures: a routine ends with its turn, so none of an earlier turn goes on. */
+export function endProcedures(asked: LanguageRequest): Response | undefined {
+  const followed = /^Procedures already being followed.*: (.+)\.$/m.exec(lastText(asked, "user"))?.[1];
+  const procedures = followed?.split(", ").map((id) => ({ id, relevance: "none" }));
+  return procedures && wholeAnswer({ type: "text", text: JSON.stringify({ procedures }) });
+}
+
 /** Answers a side call for structured output with nothing in each of its lists. */
 export function emptyLists({ responseFormat }: LanguageRequest): Response | undefined {
   if (responseFormat?.type !== "json") return undefined;

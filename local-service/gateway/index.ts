@@ -1,7 +1,7 @@
 import { errorText } from "../../src/shared/base/errors.ts";
 import type { Routes, SignedInVisit } from "../routes.ts";
 import type { Answer } from "../server.ts";
-import { emptyLists, followRoutine } from "../assistant/routine.ts";
+import { emptyLists, endProcedures, followRoutine } from "../assistant/routine.ts";
 import { makeClip } from "./clips.ts";
 import { drawPicture, paint, revisePrompt, sizeOf } from "./pictures.ts";
 import { badRequest, eventStream, readLanguageRequest, type LanguageRequest } from "./wire.ts";
@@ -10,7 +10,13 @@ import { badRequest, eventStream, readLanguageRequest, type LanguageRequest } fr
 export type LanguageResponder = (asked: LanguageRequest) => Answer | undefined | Promise<Answer | undefined>;
 
 /** Asked in this order. */
-const RESPONDERS: readonly LanguageResponder[] = [paint, revisePrompt, followRoutine, emptyLists];
+const RESPONDERS: readonly LanguageResponder[] = [
+  paint,
+  revisePrompt,
+  followRoutine,
+  endProcedures,
+  emptyLists,
+];
 
 export const gateway: Routes<SignedInVisit> = {
   async "POST /api/v1/gateway/language-model"({ request }) {
