@@ -183,11 +183,10 @@ export class ChromiumWindow implements AppWindow {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Inspector.enable"),
-      session.send("Emulation.setDefaultBackgroundColorOverride", { color: colour(this.#background) }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         // Only the app's own page at the top of the window gets the bridge.
         source: inTopFrame(
-          `if (location.origin === ${JSON.stringify(pageOrigin)}) {\n${OPEN_AS_LINK}\n${this.#link.script}\n}`,
+          `if (location.origin === ${JSON.stringify(pageOrigin)}) {\n${backgroundScript(this.#background)}\n${OPEN_AS_LINK}\n${this.#link.script}\n}`,
         ),
       }),
       guardFrame(session, (news) => this.#receive(news)),
@@ -371,8 +370,6 @@ const OPEN_AS_LINK = `window.open = (url = "about:blank") => {
 
 const inTopFrame = (source: string) => `if (window.top === window) {\n${source}\n}`;
 
-/** "#RRGGBB" as the browser takes it. */
-function colour(hex: string) {
-  const value = parseInt(hex.slice(1, 7), 16);
-  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
-}
+/** Colours a page until it draws itself. The browser's own override of that colour has no effect in a window. */
+const backgroundScript = (colour: string) =>
+  `(document.adoptedStyleSheets[0] = new CSSStyleSheet()).replaceSync("html { background: ${colour} }");`;
