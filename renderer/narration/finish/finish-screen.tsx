@@ -105,7 +105,14 @@ export function FinishScreen({ narration, snapshot }: { narration: Narration; sn
           </p>
         </Banner>
       )}
-      <div ref={buttons} className="flex scroll-mb-6 flex-wrap items-center justify-end gap-2">
+      <div
+        ref={buttons}
+        className={classes(
+          "flex scroll-mb-6 flex-wrap items-center justify-end gap-2",
+          // In a small window the way on would be out of sight. Later it mustn't cover the progress and the result.
+          !isLocked && !finished && !failure && "sticky bottom-0 -mx-1 -my-3 bg-canvas px-1 py-3",
+        )}
+      >
         {finished && combine && !session.combined && (
           <Button disabled={started} onClick={start}>
             Make voice-training file
