@@ -27,13 +27,18 @@ export function Tooltip({ content, side = "top", align, held, stays, mono, child
   const [open, setOpen] = useState(false);
   // A menu that closes gives the focus back to its button, which is no reason to explain the button again.
   const change = (wanted: boolean) => setOpen(wanted && !!trigger.current?.matches(":hover, :focus-visible"));
+  const isShown = open && !held && !!content;
+  // The control closes only a tooltip that shows. Another would appear, wherever the pointer is, once it has content.
+  const leave = isShown ? undefined : () => setOpen(false);
   return (
-    <Control.Root open={open && !held && !!content} onOpenChange={change}>
+    <Control.Root open={isShown} onOpenChange={change}>
       <Control.Trigger
         asChild
         ref={trigger}
         onPointerDown={stays ? keepOpen : undefined}
         onClick={stays ? keepOpen : undefined}
+        onPointerLeave={leave}
+        onBlur={leave}
       >
         {children}
       </Control.Trigger>
