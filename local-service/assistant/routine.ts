@@ -49,11 +49,15 @@ function refusalIn({ type, value }: { type: string; value?: any }): string | und
   return faults.map((fault) => fault.error ?? fault.message ?? fault).join(" ");
 }
 
-/** Answers the choice of procedures: a routine ends with its turn, so none of an earlier turn goes on. */
+/** Answers the choice of procedures: those of other stages end, and none begins. */
 export function endProcedures(asked: LanguageRequest): Response | undefined {
-  const followed = /^Procedures already being followed.*: (.+)\.$/m.exec(lastText(asked, "user"))?.[1];
-  const procedures = followed?.split(", ").map((id) => ({ id, relevance: "none" }));
-  return procedures && wholeAnswer({ type: "text", text: JSON.stringify({ procedures }) });
+  const question = lastText(asked, "user");
+  const stage = /^Open tab: .* Production stage: (\w+)\.$/m.exec(question)?.[1];
+  if (!stage) return undefined;
+  const procedures = [...question.matchAll(/^- ([\w-]+): .*\n(?: {2}.*\n)* {2}Usual stage: (.*)$/gm)]
+    .filter(([, , stages]) => !stages!.includes(stage))
+    .map(([, id]) => ({ id, relevance: "none" }));
+  return wholeAnswer({ type: "text", text: JSON.stringify({ procedures }) });
 }
 
 /** Answers a side call for structured output with nothing in each of its lists. */
