@@ -43,13 +43,17 @@ export async function run(): Promise<void> {
   await page.waitForFunction(() => document.querySelectorAll("[role=button][draggable]").length === 300);
   await nextFrame(page);
   console.log(`The list of 300 entries appears after ${since()} (aim: 500 ms)`);
-  const inView = await page.waitForFunction(() => {
-    const cards = [...document.querySelectorAll("[role=button][draggable]")].filter(
+  // They are looked for once: measuring 300 cards in every display frame would slow the page down.
+  const inView = await page.evaluateHandle(() =>
+    [...document.querySelectorAll("[role=button][draggable]")].filter(
       (card) => card.getBoundingClientRect().top < innerHeight,
-    );
-    return cards.every((card) => card.querySelector("img")?.complete) && cards.length;
-  });
-  console.log(`The ${await inView.jsonValue()} frames in view are there after ${since()} (aim: 2000 ms)`);
+    ),
+  );
+  const count = await page.waitForFunction(
+    (cards) => cards.every((card) => card.querySelector("img")?.complete) && cards.length,
+    inView,
+  );
+  console.log(`The ${await count.jsonValue()} frames in view are there after ${since()} (aim: 2000 ms)`);
 
   await page.getByRole("searchbox").focus();
   await measure(page, "A key in the search", [..."sound 1", ...many(7, () => "Backspace")]);

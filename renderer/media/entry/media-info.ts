@@ -53,7 +53,7 @@ const known = new Map<string, FileFacts>();
 /** The same object for the life of the page, until the file has another size or address. */
 export function fileFacts(kind: MediaKind, size: number | undefined, source: string): FileFacts {
   const key = [kind, size, source].join(":");
-  const read = { image: readImage, video: readVideoInTurn, audio: readAudio }[kind];
+  const read = { image: readImage, video: readVideo, audio: readAudio }[kind];
   if (!known.has(key)) known.set(key, new FileFacts((signal) => read(source, signal)));
   return known.get(key)!;
 }
@@ -72,10 +72,16 @@ async function readAudio(source: string): Promise<MediaInfo> {
 const clipQueues = Array.from({ length: CLIPS_AT_ONCE }, () => new SerialQueue());
 let clipCount = 0;
 
-const readVideoInTurn = (source: string, signal: AbortSignal) =>
-  clipQueues[clipCount++ % CLIPS_AT_ONCE]!.run(() => readVideo(source, signal));
-
+/** The next clip is opened while this one's frame is encoded, which waits for the page to be idle. */
 async function readVideo(source: string, signal: AbortSignal): Promise<MediaInfo> {
+  const { frame, ...facts } = await clipQueues[clipCount++ % CLIPS_AT_ONCE]!.run(() =>
+    openClip(source, signal),
+  );
+  const jpeg = await frame?.convertToBlob({ type: "image/jpeg", quality: 0.85 }).catch(() => undefined);
+  return { ...facts, picture: jpeg && URL.createObjectURL(jpeg) };
+}
+
+async function openClip(source: string, signal: AbortSignal) {
   signal.throwIfAborted();
   const video = document.createElement("video");
   Object.assign(video, { muted: true, preload: "metadata", crossOrigin: "anonymous", src: source });
@@ -86,7 +92,7 @@ async function readVideo(source: string, signal: AbortSignal): Promise<MediaInfo
       durationSeconds: Number.isFinite(duration) ? duration : undefined,
       width,
       height,
-      picture: width > 0 ? await poster(video, signal).catch(() => undefined) : undefined,
+      frame: width > 0 ? await poster(video, signal).catch(() => undefined) : undefined,
     };
   } finally {
     video.removeAttribute("src");
@@ -94,7 +100,7 @@ async function readVideo(source: string, signal: AbortSignal): Promise<MediaInfo
   }
 }
 
-async function poster(video: HTMLVideoElement, signal: AbortSignal): Promise<string> {
+async function poster(video: HTMLVideoElement, signal: AbortSignal): Promise<OffscreenCanvas> {
   video.currentTime = POSTER_TIME;
   await next(video, "seeked", signal);
   const scale = Math.min(1, POSTER_WIDTH / video.videoWidth);
@@ -102,7 +108,7 @@ async function poster(video: HTMLVideoElement, signal: AbortSignal): Promise<str
   const canvas = new OffscreenCanvas(width, height);
   // It is read back at once, so a way through the graphics processor only costs time.
   canvas.getContext("2d", { willReadFrequently: true })!.drawImage(video, 0, 0, width, height);
-  return URL.createObjectURL(await canvas.convertToBlob({ type: "image/jpeg", quality: 0.85 }));
+  return canvas;
 }
 
 /** Resolves at the event. Rejects when the element fails or the reading is aborted. */
