@@ -8,16 +8,18 @@ import { ffprobePath, inputArgs, run, runFfmpeg } from "../../render/ffmpeg/inde
 const ENVELOPE_RATE = 200;
 const COMPARED_SECONDS = 60;
 const MAX_LAG_SECONDS = 0.25;
+/** The browser's recorder stamps each 60 ms packet of Opus with the time of its last 10 ms, not of its first. */
+export const RECORDER_DELAY_SECONDS = 0.05;
 
 /**
- * Returns the time in the camera's file at which the lossless sound begins. That sound passes through the buffers of
+ * Returns the time of the camera's picture at which the lossless sound begins. That sound passes through the buffers of
  * the browser's audio graph, which puts it up to a tenth of a second behind the recorder's, by another amount in
  * each take. Both hold the same speech, so comparing them tells by how much.
  */
 export async function findTakeStart(camera: string, lossless: string): Promise<number> {
   const soundStart = await probeSoundStart(camera);
   const [recorded, captured] = await Promise.all([envelopeOf(camera), envelopeOf(lossless)]);
-  return soundStart - lagBehind(recorded, captured);
+  return soundStart - RECORDER_DELAY_SECONDS - lagBehind(recorded, captured);
 }
 
 /** Seconds from the start of a file, where ffmpeg's times begin, to the start of its sound. */

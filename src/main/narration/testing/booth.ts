@@ -15,6 +15,7 @@ import { readEntry, readSession, saveEdits } from "../session/session.ts";
 import { commitTake } from "../takes/commit.ts";
 import { keepTake, type Transcribe } from "../takes/keep.ts";
 import { appendTake, appendTakePcm, beginTake, finishTake } from "../takes/open-takes.ts";
+import { RECORDER_DELAY_SECONDS } from "../takes/take-start.ts";
 
 export const RATE = 44_100;
 
@@ -151,7 +152,8 @@ export function withCamera(
   const webm = ffmpeg(
     ...["-itsoffset", String(pictureStart), "-f", "lavfi"],
     ...["-i", `color=s=16x16:r=60:d=${seconds},${flashes},scale=17:17`],
-    ...["-itsoffset", String(soundStart), "-f", "lavfi", "-i", `aevalsrc='${sound}':s=48000:d=${seconds}`],
+    ...["-itsoffset", String(soundStart + RECORDER_DELAY_SECONDS), "-f", "lavfi"],
+    ...["-i", `aevalsrc='${sound}':s=48000:d=${seconds}`],
     ..."-c:v libvpx -deadline realtime -vsync passthrough -c:a libopus -f webm -".split(" "),
   );
   return { ...speech, webm };
