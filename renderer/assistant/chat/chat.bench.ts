@@ -54,7 +54,7 @@ export async function run(): Promise<void> {
 
   const { shown, complete } = await open(page, "long");
   console.log(
-    `Opening: on screen after ${shown.toFixed(0)} ms; with all earlier messages after ${complete.toFixed(0)} ms`,
+    `Opening: on screen after ${shown.toFixed(0)} ms (aim: 300 ms); with all earlier messages after ${complete.toFixed(0)} ms`,
   );
 
   await page.locator("#chat-composer").fill("Go on");
