@@ -76,7 +76,11 @@ export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProp
       {...mentions.dropProps}
       className="relative isolate flex min-h-0 flex-1 flex-col"
     >
-      <PlanWidget conversationId={conversation.id} onCancel={conversation.stop} />
+      <PlanWidget
+        conversationId={conversation.id}
+        isWorking={status === "submitted" || status === "streaming"}
+        onCancel={conversation.stop}
+      />
       <FollowingArea ref={area} follows={!isEmpty}>
         <ToolDecisionsProvider conversationId={conversation.id}>
           <LinkProvider>

@@ -31,8 +31,15 @@ function statusLine(plan: Plan): string {
   return current ? `${current.title}…` : plan.title;
 }
 
+interface PlanWidgetProps {
+  conversationId: string;
+  /** Whether a turn runs. A plan stays active after a stop, for days maybe, and nothing should move then. */
+  isWorking: boolean;
+  onCancel: () => void;
+}
+
 /** How far the plan of one conversation has come; another conversation needs another widget. */
-export function PlanWidget({ conversationId, onCancel }: { conversationId: string; onCancel: () => void }) {
+export function PlanWidget({ conversationId, isWorking, onCancel }: PlanWidgetProps) {
   const plan = usePlan(conversationId);
   const [expanded, setExpanded] = useState(() => recallText(keyOf(conversationId)) === "1");
   const [confirmation, setConfirmation] = useState<Confirmation | null>(null);
@@ -117,7 +124,7 @@ export function PlanWidget({ conversationId, onCancel }: { conversationId: strin
           className={classes("shrink-0 text-muted transition-transform", expanded && "rotate-180")}
         />
       </button>
-      {state === "active" && (
+      {state === "active" && isWorking && (
         <div aria-hidden className="absolute inset-x-0 -bottom-px h-px overflow-hidden motion-reduce:hidden">
           <div className="kit-sweep h-full w-1/3 bg-accent" />
         </div>
