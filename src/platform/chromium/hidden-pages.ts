@@ -45,6 +45,14 @@ export function createHiddenPages(server: HiddenPageServer): HiddenPages & Async
   };
 }
 
+const FEATURES = [
+  // Freed memory is kept for the next frame: fresh memory is dear on virtual machines.
+  "PartitionAllocLargeEmptySlotSpanRing",
+  "BlinkUseLargeEmptySlotSpanRingForBufferRoot",
+  // One process less to start and to pass every file through. Elsewhere it has a sandbox, and so it stays.
+  ...(process.platform === "linux" ? ["NetworkServiceInProcess2"] : []),
+];
+
 function switches(profile: string, resolverRules: string): string[] {
   return [
     `--user-data-dir=${profile}`,
@@ -54,6 +62,7 @@ function switches(profile: string, resolverRules: string): string[] {
     ...OFFLINE_SWITCHES,
     "--block-new-web-contents",
     "--enable-blink-features=CanvasDrawElement",
+    `--enable-features=${FEATURES.join(",")}`,
     "--autoplay-policy=no-user-gesture-required",
     "--mute-audio",
     "--hide-scrollbars",
