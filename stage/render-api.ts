@@ -45,6 +45,12 @@ export const renderApi: StageApi = {
     if (standInCanvas(fits)) await this.waitForAssets(timeoutMs);
     return fits ? canvasPicture(quality) : { state: "unfit" };
   },
+  async blankPicture(quality) {
+    if (!fitsCanvas()) return { state: "unfit" };
+    standInCanvas(true);
+    await animationFrame();
+    return canvasPicture(quality);
+  },
   leaveCanvas: () => void standInCanvas(false),
   survey,
   collectAudioClips,

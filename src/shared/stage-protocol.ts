@@ -145,6 +145,8 @@ export interface StageApi {
    * `quality` is from 1 to 100.
    */
   picture(frame: number, options: { quality: number; timeoutMs?: number }): Promise<CanvasPicture>;
+  /** Like `picture`, of the blank page that a survey leaves: the first picture of a page takes many times as long. */
+  blankPicture(quality: number): Promise<CanvasPicture>;
   /** Moves the picture out of the canvas of `picture`, to where a screenshot finds it. */
   leaveCanvas(): void;
   /** Draws the frames from `from` on without showing them, up to `to` or for a moment, and tells what they hold. */

@@ -50,7 +50,6 @@ export function standInCanvas(inside: boolean): boolean {
   }
   canvas = document.createElement("canvas") as PaintingCanvas;
   canvas.setAttribute("layoutsubtree", "");
-  canvas.style.display = "block";
   canvas.onpaint = ({ changedElements }) => {
     hasChanged ||= changedElements.length > 0;
     painted();

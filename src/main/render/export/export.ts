@@ -90,7 +90,11 @@ async function exportVideo(work: ExportWork): Promise<void> {
     [...sounds, ...footage].map(({ src }) => mediaFile(workspace, src)),
   );
   const cutter = await cutFootage(work, footage, fps);
-  const [audio] = await Promise.all([encoderSounds(work, sounds, manifest), cutter.stillsAt(0)]);
+  const [audio] = await Promise.all([
+    encoderSounds(work, sounds, manifest),
+    cutter.stillsAt(0),
+    ...windows.map((window) => window.warmUp()),
+  ]);
   const { width, height } = format;
   const encoding = { width, height, fps, durationInFrames, audio, outputPath };
   // When the frames start again, a window may still be drawing one of the first run.
