@@ -113,6 +113,7 @@ async function matteRun({
       nextTurn().then(() => lumaOf(small, matter.size.width, matter.size.height)),
     ]);
     if (!full) break;
+    await nextTurn(); // Taking in the model's answer was work enough for one turn.
     await emit(stabiliser.push(alpha, luma));
     waiting = full;
   }

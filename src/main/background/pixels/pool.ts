@@ -3,8 +3,7 @@ import { Worker } from "node:worker_threads";
 import { errorText } from "../../../shared/base/errors.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
 import { cancelled } from "../cancellation.ts";
-import type { Colour } from "./plane.ts";
-import type { PoolReply, PoolRequest, PoolTasks } from "./worker.ts";
+import type { PoolReply, PoolRequest, PoolTasks, PreparedPicture } from "./worker.ts";
 
 type Input<Type extends keyof PoolTasks> = Parameters<PoolTasks[Type]>[0];
 
@@ -21,7 +20,7 @@ export class WorkerPool {
   readonly #slots: { worker: Worker | null; busy: number }[];
   readonly #createWorker: () => Worker;
   readonly #pending = new Map<number, PromiseWithResolvers<unknown>>();
-  readonly #backgrounds = new Map<string, Colour>();
+  readonly #backgrounds = new Map<string, PreparedPicture>();
   #nextId = 1;
   #closed = false;
 
@@ -73,9 +72,9 @@ export class WorkerPool {
   }
 
   /** Registers a picture from the "prepare" task, whose memory all workers share, for every later composite. */
-  setBackground(key: string, planes: Colour): void {
-    this.#backgrounds.set(key, planes);
-    this.#postToAll({ type: "background", key, planes });
+  setBackground(key: string, picture: PreparedPicture): void {
+    this.#backgrounds.set(key, picture);
+    this.#postToAll({ type: "background", key, picture });
   }
 
   forgetBackground(key: string): void {
@@ -103,8 +102,8 @@ export class WorkerPool {
       slot.busy = Math.max(0, slot.busy - 1);
       this.#settle(reply);
     });
-    for (const [key, planes] of this.#backgrounds) {
-      worker.postMessage({ type: "background", key, planes } satisfies PoolRequest);
+    for (const [key, picture] of this.#backgrounds) {
+      worker.postMessage({ type: "background", key, picture } satisfies PoolRequest);
     }
     return worker;
   }

@@ -21,7 +21,20 @@ interface MattedFrame extends Frame {
   alpha: Plane;
 }
 
-const backgrounds = new Map<string, { planes: Colour; low: Colour }>();
+/** A background picture at the frame's size and on the low grid, in memory that all threads share. */
+export interface PreparedPicture {
+  planes: Colour;
+  low: Colour;
+}
+
+const backgrounds = new Map<string, PreparedPicture>();
+
+const shared = (colour: Colour): Colour =>
+  perChannel((channel) => {
+    const { data, width, height } = colour[channel];
+    const memory = unforkedMemory(data.byteLength, { shared: true });
+    return copy(colour[channel], { data: new Float32Array(memory, 0, data.length), width, height });
+  });
 
 /** They run inside `scratch`, so none returns a plane that it has made. */
 const TASKS = {
@@ -43,16 +56,10 @@ const TASKS = {
     return compositeFrame({ frame, width, height, alpha, ...behind, settings }, frame);
   },
 
-  /** Returns the prepared picture in memory that all threads share. */
-  prepare(request: Frame & { room: ColourStats | null; depth: number; matchLight: number }): Colour {
+  prepare(request: Frame & { room: ColourStats | null; depth: number; matchLight: number }): PreparedPicture {
     const { frame, width, height, ...look } = request;
     const planes = prepareBackground({ image: rgbToPlanes(frame, width, height), ...look });
-    const shared = () => ({
-      data: new Float32Array(unforkedMemory(width * height * 4, { shared: true }), 0, width * height),
-      width,
-      height,
-    });
-    return perChannel((channel) => copy(planes[channel], shared()));
+    return { planes: shared(planes), low: shared(lowBackground(planes)) };
   },
 
   /** The colours of the room alone, in a frame of the matte's size. */
@@ -75,7 +82,7 @@ const TASKS = {
 export type PoolTasks = typeof TASKS;
 
 export type PoolRequest =
-  | { type: "background"; key: string; planes: Colour }
+  | { type: "background"; key: string; picture: PreparedPicture }
   | { type: "forget"; key: string }
   | { type: keyof PoolTasks; id: number; input: unknown };
 
@@ -83,9 +90,7 @@ export type PoolReply = { id: number; data: unknown } | { id: number; error: str
 
 function handle(request: PoolRequest): PoolReply | undefined {
   if (request.type === "forget") return void backgrounds.delete(request.key);
-  if (request.type === "background") {
-    return void backgrounds.set(request.key, { planes: request.planes, low: lowBackground(request.planes) });
-  }
+  if (request.type === "background") return void backgrounds.set(request.key, request.picture);
   try {
     return { id: request.id, data: scratch(() => TASKS[request.type](request.input as never)) };
   } catch (error) {
