@@ -2,7 +2,7 @@
 import { compositeEncodeArgs, matteClipArgs } from "../video-io/index.ts";
 import { withBackground } from "./background.ts";
 import type { Engine } from "./engine.ts";
-import { CacheWriter, FootageReader, sourceFile } from "./frames.ts";
+import { CacheWriter, copyBytes, FootageReader, sourceFile } from "./frames.ts";
 import { frameCounter, FramesInFlight, wholeFootage, type BackgroundJob, type FrameRange } from "./job.ts";
 import { ensureMatte, MatteReader, MISSING_MATTES } from "./mattes.ts";
 
@@ -29,7 +29,7 @@ export async function renderComposite(
       const [frame, matte] = await Promise.all([frames.read(), mattes.read()]);
       if (!frame) break;
       if (!matte) throw new Error(MISSING_MATTES);
-      compositing.add(composite(frame, new Uint8Array(matte)));
+      compositing.add(composite(frame, await copyBytes(matte)));
       await compositing.drain(pool.depth);
     }
     await compositing.drain(0);

@@ -5,6 +5,8 @@ import { ffmpegPath, lastLines, startProgram } from "../../render/ffmpeg/index.t
 const TAIL_CHARACTERS = 4000;
 /** The exit code of an ffmpeg that has ended in good order after a signal. */
 const INTERRUPTED = 255;
+/** A reader lets the app answer after so many bytes: filling fresh memory is slow. */
+const BYTES_PER_TURN = 1 << 19;
 
 /** An ffmpeg at work: its last words, and its exit code once it has ended. */
 class Worker {
@@ -44,6 +46,7 @@ export class FrameReader {
   /** The frame that is arriving. It is filled chunk by chunk: copying a large one at once holds the app up. */
   #arriving: Buffer | null = null;
   #filled = 0;
+  #sincePause = 0;
   #ended = false;
   #wake: () => void = () => undefined;
 
@@ -64,6 +67,11 @@ export class FrameReader {
   }
 
   #receive(chunk: Buffer): void {
+    if ((this.#sincePause += chunk.length) >= BYTES_PER_TURN) {
+      this.#sincePause = 0;
+      this.#output.pause();
+      setImmediate(() => this.#resume());
+    }
     for (let taken = 0; taken < chunk.length;) {
       this.#arriving ??= Buffer.allocUnsafeSlow(this.#frameBytes);
       const copied = chunk.copy(this.#arriving, this.#filled, taken);
@@ -75,6 +83,10 @@ export class FrameReader {
       this.#filled = 0;
       this.#wake();
     }
+  }
+
+  #resume(): void {
+    if (this.#frames.length < 2) this.#output.resume();
   }
 
   /** Whether something else asked the decoder to end, as at a system shutdown. It doesn't fail for that. */
@@ -94,7 +106,7 @@ export class FrameReader {
       await new Promise<void>((resolve) => (this.#wake = resolve));
     }
     const frame = this.#frames.shift()!;
-    if (this.#frames.length < 2) this.#output.resume();
+    this.#resume();
     return frame;
   }
 
