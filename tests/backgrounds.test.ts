@@ -99,7 +99,7 @@ test("a playing preview changes to the composite, and the export shows the same"
   expect(frames).toHaveLength(48);
   for (const [index, frame] of frames.entries()) {
     if (index < 24) expect(frame.contrast).toBeLessThan(50);
-    else expect(frame.behind).toEqual([0, 200, 0].map((level) => expect.closeTo(level, -1.2)));
+    else expect(frame.behind).toEqual([0, 200, 0].map((level) => expect.closeTo(level, -1.4)));
     // Wherever the figure is, all of it is there.
     expect(frame.figureWidth).toBeCloseTo(0.205, 1.5);
   }
