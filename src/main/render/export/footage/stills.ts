@@ -40,19 +40,18 @@ const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate:
  * screen's range.
  */
 function toJpeg(info: FootageInfo): string {
-  const { height, matrix } = info;
-  const width = Math.round(info.width * info.pixelAspect);
+  const { width, height, pixelAspect, matrix } = info;
   // With several threads, these filters take as long as with one, and three times the work.
-  const scale = `scale=${width}:${height}:threads=1`;
-  const jpeg = "out_color_matrix=bt601:out_range=full,format=yuvj420p";
-  if (info.toneMap) return `${rgbFilters(info, info.width, height)},${scale}:${jpeg}`;
+  const jpeg = "w=iw*sar:h=ih:out_color_matrix=bt601:out_range=full:threads=1,format=yuvj420p";
+  if (info.toneMap) return `${rgbFilters(info, width, height)},scale=${jpeg}`;
   const range = info.fullRange ? "pc" : "tv";
-  const read = `${scale}:in_color_matrix=${matrix}:in_range=${range}`;
-  if (matrix === "bt601" || width % 2 || height % 2) return `${read}:${jpeg}`;
+  const read = `scale=in_color_matrix=${matrix}:in_range=${range}`;
+  if (matrix === "bt601" || Math.round(width * pixelAspect) % 2 || height % 2) return `${read}:${jpeg}`;
   // `scale` changes a matrix by way of RGB. `colorspace` does it directly and much quicker, but only for even sides.
   const space = matrix === "bt2020" ? "bt2020ncl" : matrix;
+  const even = "w=2*round(iw*sar/2):h=2*round(ih/2)";
   return [
-    `${read}:out_color_matrix=${matrix}:out_range=${range},format=yuv420p`,
+    `${read}:${even}:out_color_matrix=${matrix}:out_range=${range}:threads=1,format=yuv420p`,
     `colorspace=iall=bt709:ispace=${space}:irange=${range}:all=bt709:space=bt470bg:range=pc:fast=1:threads=1`,
     "format=yuvj420p",
   ].join(",");
