@@ -140,7 +140,10 @@ function ExtractedFrameImage({ src, ...look }: Look & { src: string }) {
 
 const TOLERANCE: Tolerance = { playing: 0.45, paused: 0 };
 
-/** A player that stands at the exact time before the frame is captured. */
+/**
+ * A player that stands at the exact time before the frame is captured. Its picture is copied to a canvas: a player's
+ * own reaches the screen apart from the page's, and on a busy computer after the capture.
+ */
 function Html5VideoFrame({
   src,
   time,
@@ -149,6 +152,7 @@ function Html5VideoFrame({
   ...look
 }: Look & { src: string; time: number; muted: boolean; playing: boolean }) {
   const player = useRef<HTMLVideoElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
   useLayoutEffect(() => {
     const handle = delayRender(`Html5Video:${recordedAddress(src)}:${time.toFixed(4)}`);
     const attempt = new AbortController();
@@ -156,27 +160,39 @@ function Html5VideoFrame({
       attempt.abort();
       continueRender(handle);
     };
-    void showTime(player.current!, time, playing, attempt.signal).then(release, release);
+    void showTime(player.current!, time, playing, attempt.signal)
+      .then(() => attempt.signal.aborted || copyPicture(player.current!, canvas.current!))
+      .then(release, release);
     return release;
   }, [src, time, playing]);
-  return <video {...look} ref={player} src={src} muted={muted} playsInline preload="auto" />;
+  return (
+    <canvas {...look} ref={canvas}>
+      <video ref={player} src={src} muted={muted} playsInline preload="auto" />
+    </canvas>
+  );
+}
+
+function copyPicture(player: HTMLVideoElement, canvas: HTMLCanvasElement): void {
+  if (player.videoWidth === 0) return;
+  Object.assign(canvas, { width: player.videoWidth, height: player.videoHeight });
+  canvas.getContext("2d")!.drawImage(player, 0, 0);
 }
 
 async function showTime(player: HTMLVideoElement, time: number, playing: boolean, signal: AbortSignal) {
   if (player.error) return;
-  if (player.readyState < HTMLMediaElement.HAVE_METADATA) await heard(player, "loadedmetadata", signal);
+  if (player.readyState < HTMLMediaElement.HAVE_METADATA) await nextEvent(player, "loadedmetadata", signal);
   if (signal.aborted) return;
   if (playing) return follow(player, { time, playing }, TOLERANCE);
   player.pause();
   const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
   seek(player, time);
-  await heard(player, "seeked", signal);
+  await nextEvent(player, "seeked", signal);
   // The sought picture reaches the page a moment after the event, or not at all when it was there already.
   await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);
 }
 
 /** Resolves on an event of the player; rejects when the player fails or the wait is over. */
-function heard(player: HTMLVideoElement, event: string, signal: AbortSignal): Promise<void> {
+function nextEvent(player: HTMLVideoElement, event: string, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     player.addEventListener(event, () => resolve(), { once: true, signal });
     player.addEventListener("error", reject, { once: true, signal });

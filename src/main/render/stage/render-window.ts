@@ -100,11 +100,6 @@ export class RenderWindow implements AsyncDisposable {
     return this.exec(`${call("collectAudioClips")}.length > 0`);
   }
 
-  /** Whether the drawn frame holds footage. */
-  hasFootage(): Promise<boolean> {
-    return this.exec(`${call("collectVideoClips")}.length > 0`);
-  }
-
   /** The sounds and footage of the frames from `from` on: up to `to`, or as far as the page gets in a moment. */
   async survey(from: number, to: number): Promise<SurveyPart> {
     return readSurveyPart(await this.exec(call("survey", from, to, FRAME_TIMEOUT_MS)), this.#manifest);

@@ -7,12 +7,8 @@ const BLANK_LEVEL = 10;
 const GLANCE: Size = { width: 32, height: 18 };
 
 /** What the window shows, in about twice the height in which it is going to be seen. */
-export async function captureSmall(window: RenderWindow, format: Size, height: number): Promise<Uint8Array> {
-  const capture = () => window.capture("png", { scale: Math.min(1, (2 * height) / format.height) });
-  // A player's picture reaches the screen apart from the page's, and on a busy computer a drawing later.
-  if (await window.hasFootage()) await capture();
-  return capture();
-}
+export const captureSmall = (window: RenderWindow, format: Size, height: number): Promise<Uint8Array> =>
+  window.capture("png", { scale: Math.min(1, (2 * height) / format.height) });
 
 /** A few pixels of a picture: red, green, blue and alpha, a byte each. */
 export async function glance(picture: Uint8Array): Promise<Uint8Array> {
