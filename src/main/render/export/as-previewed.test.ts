@@ -48,7 +48,7 @@ const COMPONENTS = {
       </>;
     }`,
   // From the top: the frame's number, that number behind glass, a canvas or frozen footage, and that footage
-  // playing behind a condition.
+  // playing behind a condition, or from a start that moves with every frame.
   "Picture.tsx": `${IMPORTS}
     const row = (index) => ({ position: "absolute", top: 45 * index, height: 45, width: "100%" });
     const footage = (index) =>
@@ -64,6 +64,8 @@ const COMPONENTS = {
         {during(20, 26) && <div style={{ ...row(1), backdropFilter: "invert(1)" }} />}
         {during(33, 37) && <style>{".glass::after { content: ''; position: absolute; inset: 0; backdrop-filter: invert(1) }"}</style>}
         <div className="glass" style={row(1)} />
+        {during(50, 60) &&
+          <Video muted src="assets/bars.mp4" startFrom={frame / 30} style={{ ...row(3), objectFit: "fill" }} />}
         {during(71, 80) && <canvas ref={paint} style={row(2)} />}
         {during(90, 110) && <>
           <FrameOffsetProvider absoluteFrame={frame} localFrame={115}>{footage(2)}</FrameOffsetProvider>
@@ -159,7 +161,9 @@ test("every effect is in its frames, and the export goes through them once", () 
   expect(row(2)).toEqual(
     frames.map((frame) => (during(frame, 71, 80) ? 2047 : during(frame, 90, 110) ? 145 : frame)),
   );
-  expect(row(3)).toEqual(frames.map((frame) => (during(frame, 90, 110) ? frame + 30 : frame)));
+  expect(row(3)).toEqual(
+    frames.map((frame) => (during(frame, 50, 60) ? 2 * frame : during(frame, 90, 110) ? frame + 30 : frame)),
+  );
   expect(
     statuses.filter((status) => "message" in status && status.message === "Frame 5 of 120"),
   ).toHaveLength(1);
