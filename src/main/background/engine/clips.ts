@@ -1,4 +1,5 @@
 /** The MP4 files of the cache: composited footage, and the two clips that a preview is compared with. */
+import { SEGMENT_FRAMES } from "../cache.ts";
 import { compositeEncodeArgs, matteClipArgs } from "../video-io/index.ts";
 import { withBackground } from "./background.ts";
 import type { Engine } from "./engine.ts";
@@ -25,7 +26,9 @@ export async function renderComposite(
       job.onProgress({ fraction: MATTING_SHARE + ((1 - MATTING_SHARE) * done) / range.count, message }),
     );
     const compositing = new FramesInFlight(job.signal, (frame) => clip.write(frame).then(onFrame));
-    for (;;) {
+    for (let index = range.start; ; index++) {
+      // The next segment's decoder starts here. That stalls the app twice as long while all processors are busy.
+      if (index % SEGMENT_FRAMES === 0) await compositing.drain(0);
       const [frame, matte] = await Promise.all([frames.read(), mattes.read()]);
       if (!frame) break;
       if (!matte) throw new Error(MISSING_MATTES);
