@@ -95,11 +95,17 @@ test("a playing preview changes to the composite, and the export shows the same"
   await page.evaluate(() => window.api.render.start("harbour", "small"));
   await page.getByText("Render complete").waitFor({ timeout: 200_000 });
 
+  // The tiny network's matte leaves a trace of the blue room in the green.
+  const folder = video.file(".ostrel/cache/background/composites");
+  const composites = await Promise.all(fs.readdirSync(folder).map((name) => lookAt(path.join(folder, name))));
+  const green = composites.map(([first]) => first!.behind).toSorted((a, b) => b[1]! - a[1]!)[0]!;
+  expect(green).toEqual([0, 200, 0].map((level) => expect.closeTo(level, -1.2)));
+
   const frames = await lookAt(output);
   expect(frames).toHaveLength(48);
   for (const [index, frame] of frames.entries()) {
     if (index < 24) expect(frame.contrast).toBeLessThan(50);
-    else expect(frame.behind).toEqual([0, 200, 0].map((level) => expect.closeTo(level, -1.4)));
+    else expect(frame.behind).toEqual(green.map((level) => expect.closeTo(level, -1)));
     // Wherever the figure is, all of it is there.
     expect(frame.figureWidth).toBeCloseTo(0.205, 1.5);
   }
