@@ -14,7 +14,7 @@ export interface BackgroundTarget {
   initial: BackgroundEffect | null;
 }
 
-/** Is told whether the editor is open. Whoever would take the studio away waits so long, or the draft is lost. */
+/** Called with whether the editor is open. The studio stays mounted while it is, or the draft would be lost. */
 export const OnBackgroundEditing = createContext<(isEditing: boolean) => void>(() => {});
 
 type ClipBackgroundEditorProps = BackgroundTarget &
