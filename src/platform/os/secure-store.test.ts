@@ -1,8 +1,11 @@
-import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { AsyncEntry } from "@napi-rs/keyring";
 import { expect, test, vi } from "vitest";
 import { createSecureStore } from "./secure-store.ts";
+
+vi.mock("@napi-rs/keyring", { spy: true });
 
 test.runIf(process.platform === "linux")(
   "without a key store only development copies keep a key",
@@ -28,3 +31,25 @@ test.runIf(process.platform === "linux")(
     }
   },
 );
+
+test("a locked key store is asked again, and its key not replaced", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "desk-store-"));
+  const locked = Object.assign(new Error("unlock prompt was dismissed"), { code: "NoStorageAccess" });
+  const getPassword = vi
+    .fn()
+    .mockRejectedValueOnce(locked)
+    .mockResolvedValue(Buffer.alloc(32, 7).toString("base64"));
+  vi.mocked(AsyncEntry).mockImplementation(function () {
+    return { getPassword } as unknown as AsyncEntry;
+  });
+  try {
+    const start = () => createSecureStore({ name: "Trial", packaged: false, path: () => folder });
+    const store = start();
+    await expect(store.encrypt("key")).rejects.toThrow("isn't available");
+    expect(await start().decrypt(await store.encrypt("key"))).toBe("key");
+    expect(readdirSync(folder)).toEqual([]);
+  } finally {
+    vi.mocked(AsyncEntry).mockRestore();
+    rmSync(folder, { recursive: true, force: true });
+  }
+});

@@ -54,7 +54,7 @@ async function findKey(app: StoreApp): Promise<Buffer> {
   try {
     return await keyOfSystem(app);
   } catch (error) {
-    if (app.packaged) throw error;
+    if (app.packaged || error instanceof KeyLocked) throw error;
     const key = randomBytes(KEY_BYTES);
     await mkdir(app.path("userData"), { recursive: true, mode: 0o700 });
     await writeFile(file, key, { mode: 0o600 });
@@ -63,11 +63,17 @@ async function findKey(app: StoreApp): Promise<Buffer> {
   }
 }
 
+/** The system has the key, in a store that is locked. Another key would leave what was sealed before unreadable. */
+class KeyLocked extends Error {}
+
 async function keyOfSystem(app: StoreApp): Promise<Buffer> {
   const account = app.packaged ? "secure-store" : "secure-store (Dev)";
   // Without a store named, Linux would fall back to one that forgets everything at the next restart.
   const entry = new AsyncEntry(app.name, account, { linux: { store: "secret-service" } });
-  const kept = Buffer.from((await entry.getPassword()) ?? "", "base64");
+  const password = await entry.getPassword().catch((error) => {
+    throw error.code === "NoStorageAccess" ? new KeyLocked(error.message) : error;
+  });
+  const kept = Buffer.from(password ?? "", "base64");
   if (kept.length === KEY_BYTES) return kept;
   const key = randomBytes(KEY_BYTES);
   await entry.setPassword(key.toString("base64"));
