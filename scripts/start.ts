@@ -22,8 +22,11 @@ if (!env.OSTREL_SERVICE_URL) {
 }
 const app = start("src/main/index.ts", appArguments(), env);
 
-// The terminal sends Ctrl+C to all of them; the app takes its time to close in order, and this waits for it.
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.kill(signal));
+// The terminal sends Ctrl+C to all of them; the app takes its time to close in order, and this waits for it. Other
+// signals are passed on, except on Windows, where that would end the app at once.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => process.platform === "win32" || app.kill(signal));
+}
 const [code] = await once(app, "exit");
 for (const child of children) child.kill();
 process.exitCode = code ?? 1;
