@@ -215,6 +215,8 @@ export class Ostrel implements AsyncDisposable {
         TMPDIR: path.join(this.#place, "tmp"),
         // Else a page that plays sound leaves a folder of the sound server's among the temporary files.
         PULSE_RUNTIME_PATH: path.join(this.#place, "pulse"),
+        // Else the app would find the person's own key store.
+        DBUS_SESSION_BUS_ADDRESS: `unix:path=${this.#place}/no-bus`,
         NODE_COMPILE_CACHE: COMPILED,
         OSTREL_SERVICE_URL: this.service.url,
         OSTREL_TEST: JSON.stringify({ pages, switches } satisfies StartOptions),
