@@ -19,26 +19,29 @@ import * as tables from "./tables.ts";
 /** Throws for arguments that may not run. Returns the filters of their graphs. */
 export function checkFfmpegArgs({ root, args }: { root: string; args: readonly unknown[] }): GraphFilter[] {
   const filters: GraphFilter[] = [];
-  /** The option whose value comes next. */
-  let waiting: string | null = null;
+  let previous: string | null = null;
   for (const arg of args) {
     if (typeof arg !== "string") throw new OperationError("Every argument must be a string.");
-    const option: string | null = /^-\D/.test(arg) ? arg.split(":")[0]! : null;
-    const reason = option && tables.BLOCKED_OPTIONS.find(([rule]) => rule.test(option))?.[1];
+    const option = /^-\D/.test(arg) ? arg.split(":")[0]! : null;
+    const reason = option && reasonAgainst(option);
     if (reason) throw new OperationError(`${arg} isn't allowed: ${reason}.`);
-    if (arg === "-" || (!waiting && !option)) {
-      throw new OperationError(
-        `"${arg}" would be read as another output file. The tool writes the one output; put values right after their option.`,
-      );
-    }
+    if (arg === "-" || (!option && (!previous || tables.SWITCHES.has(previous)))) throw secondOutput(arg);
     checkProtocol(arg);
     if (tables.NAMES_BLOCKED_FILTER.test(arg)) throw new OperationError(BLOCKED_FILTER);
-    if (waiting) filters.push(...checkValue(root, waiting, arg));
-    waiting = !waiting && option && !tables.takesNoValue(option) ? option : null;
+    if (previous) filters.push(...checkValue(root, previous, arg));
+    previous = option;
   }
-  if (waiting) throw new OperationError(`${waiting} needs a value.`);
   return filters;
 }
+
+/** "-noreport" writes a report too. */
+const reasonAgainst = (option: string): string | undefined =>
+  tables.BLOCKED_OPTIONS.find(([rule]) => rule.test(option) || rule.test(option.replace(/^-no/, "-")))?.[1];
+
+export const secondOutput = (arg: string) =>
+  new OperationError(
+    `"${arg}" would be read as another output file. The tool writes the one output; put values right after their option.`,
+  );
 
 const BLOCKED_FILTER =
   "The movie, amovie, sendcmd and zmq filters aren't allowed; add files through the inputs list.";

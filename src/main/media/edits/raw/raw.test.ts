@@ -27,6 +27,7 @@ test.each([
   ["-i x.mp4", "-i isn't allowed: inputs go in the inputs list."],
   ["-y", "never overwrites"],
   ["-pass:v 1", "two-pass encodes"],
+  ["-noreport", "sets logging and progress"],
   ["-progress:1 log", "sets logging and progress"],
   ["-vstats_file:v log", EXTRA],
   ["-print_graphs_file log", EXTRA],
@@ -37,13 +38,7 @@ test.each([
   ["-omx_libname x.so", "loads code"],
   ["-c:v libx264 extra.mp4", OUTPUT],
   ["-an 1", OUTPUT],
-  ["-- extra.mp4", "another output file"],
   ["-f mp4 -", OUTPUT],
-  ["-bitexact extra.mp4", OUTPUT],
-  ["-noxerror extra.mp4", OUTPUT],
-  ["-copyinkf:v extra.mp4", OUTPUT],
-  ["-metadata -c extra.mp4", OUTPUT],
-  ["-crf", "needs a value"],
   ["-metadata pipe:1", PROTOCOL],
   [String.raw`-vf subtitles=fi\le\\:/etc/x`, PROTOCOL],
   ["-filter_complex [in]movie=x.mp4", FILTER],
@@ -108,6 +103,25 @@ test.for([
   ],
 ])("runs %j", async (args) => {
   expect((await raw(args)).info.hasVideo).toBe(true);
+});
+
+fs.writeFileSync(path.join(root, "assets/precious.txt"), "Mine");
+
+test.each([
+  // ffmpeg 5.1 gives this switch a value.
+  [
+    "-map 1:s -c copy -f data -autoscale -.0 assets/precious.txt -map 0:v",
+    /another output file|Unrecognized/,
+  ],
+  ["-- assets/precious.txt", OUTPUT],
+  ["-bitexact assets/precious.txt", OUTPUT],
+  ["-metadata -c assets/precious.txt", OUTPUT],
+  ["-copyinkf:v assets/precious.txt -metadata", "-metadata needs a value."],
+  ["-no_such_option 1", "Unrecognized option 'no_such_option'"],
+])("ffmpeg's own reading refuses %s", async (command, message) => {
+  const args = command.split(" ").filter(Boolean);
+  await expect(raw(args, { inputs: ["assets/clip.mp4", "assets/it's.srt"] })).rejects.toThrow(message);
+  expect(fs.readFileSync(path.join(root, "assets/precious.txt"), "utf8")).toBe("Mine");
 });
 
 test("a run is checked as a whole, and stopped when it takes too long", async () => {

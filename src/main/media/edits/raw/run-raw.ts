@@ -8,6 +8,7 @@ import { ALL_KINDS, checkOutput } from "../outputs.ts";
 import { produceNew } from "../produce.ts";
 import type { GraphFilter } from "./graph.ts";
 import { checkFfmpegArgs } from "./guard.ts";
+import { checkReading } from "./reading.ts";
 
 export interface RawRequest {
   root: string;
@@ -44,9 +45,12 @@ export const runRawFfmpeg = ({
 
     const limit = AbortSignal.timeout(timeoutMs);
     const made = await produceNew({ root, rel }, async (file) => {
+      const files = sources.flatMap(({ abs }) => inputArgs(abs));
+      // Relative, so that a "%" in the workspace's own path can't make it a pattern.
+      const command = ["-nostdin", "-y", ...files, ...args, toRel(root, file)];
+      await checkReading(command, sources.length, signal);
       const stderr = await runFfmpeg({
-        // Relative, so that a "%" in the workspace's own path can't make it a pattern.
-        args: ["-nostdin", "-y", ...sources.flatMap(({ abs }) => inputArgs(abs)), ...args, toRel(root, file)],
+        args: command,
         cwd: root,
         signal: AbortSignal.any([signal, limit]),
       }).catch((error) => {

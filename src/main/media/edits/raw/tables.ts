@@ -5,27 +5,24 @@ const names = (list: string): ReadonlySet<string> => new Set(list.trim().split(/
 /** The first rule that matches gives the reason. */
 export const BLOCKED_OPTIONS: readonly [rule: RegExp, reason: string][] = [
   [/^-i$/, "inputs go in the inputs list"],
-  [/^-(no)?[yn]$/, "the tool never overwrites, and sets this itself"],
+  [/^-[yn]$/, "the tool never overwrites, and sets this itself"],
   [
     /^-(filter_script|filter_complex_script|lavfi_script)/,
     "filter scripts read files; pass the graph inline",
   ],
   [/^-(attach|dump_attachment)/, "attachments read or write files"],
   [/^-protocol_(whitelist|blacklist)$/, "protocols are fixed"],
-  [/^-(progress|stdin|nostdin|report|loglevel|v)$/, "the tool sets logging and progress itself"],
+  [/^-(progress|stdin|report|loglevel|v)$/, "the tool sets logging and progress itself"],
   [/^-(pass|passlogfile)$/, "two-pass encodes write log files; use edit_media"],
   [/^-[vasf]?pre$/, "presets read files"],
   [
-    /^-(vstats|vstats_file|vstats_version|sdp_file|(no)?benchmark_all|print_graphs_file)$/,
+    /^-(vstats|vstats_file|vstats_version|sdp_file|benchmark_all|print_graphs_file)$/,
     "it writes extra files",
   ],
   [/^-(stats_enc_|stats_mux_)/, "it writes extra files"],
   [/^-((init_hw|filter_hw|hwaccel|vaapi|qsv)_device|sources|sinks)$/, "hardware devices are not available"],
-  [/^--/, "what follows it would be read as another output file"],
   [/^-\//, "it reads the option's value from a file"],
   [/^-(omx_lib|load_plugin)/, "it loads code"],
-  // In some versions it takes a value and in others not, so nobody can tell what the next argument is.
-  [/^-(no)?psnr$/, "use the psnr filter"],
 ];
 
 export const BLOCKED_FORMATS = names(`
@@ -47,17 +44,11 @@ export const NAMES_BLOCKED_FILTER = new RegExp(
 
 export const PLUGIN_FILTERS = names("ladspa lv2 frei0r frei0r_src");
 
-const SWITCHES = names(`
-  an vn sn dn shortest re copyts start_at_zero accurate_seek autorotate ignore_unknown copy_unknown hide_banner stats
-  benchmark xerror autoscale fix_sub_duration guess_layout_max_off recast_media dump hex auto_conversion_filters
-  debug_ts qphist bitexact copyinkf find_stream_info force_fps fix_sub_duration_heartbeat display_hflip display_vflip
-  print_graphs intra deinterlace
-  L version buildconf formats muxers demuxers devices codecs decoders encoders bsfs protocols filters pix_fmts layouts
-  sample_fmts dispositions colors hwaccels`);
-
-/** Every other option takes the next argument as its value, whatever that looks like. */
-export const takesNoValue = (option: string): boolean =>
-  SWITCHES.has(option.slice(1)) || SWITCHES.has(option.replace(/^-no/, ""));
+/** Options that take no value, for an early and plain refusal; the installed ffmpeg has the last word. */
+export const SWITCHES = names(`
+  -an -vn -sn -dn -shortest -re -copyts -start_at_zero -accurate_seek -noaccurate_seek -autorotate -noautorotate
+  -ignore_unknown -copy_unknown -hide_banner -nostats -stats -benchmark -xerror -autoscale -noautoscale
+  -fix_sub_duration -guess_layout_max_off`);
 
 export const FILTER_OPTIONS = names("-vf -af -filter -lavfi -filter_complex");
 
