@@ -254,3 +254,37 @@ test("blurs what is behind a backdrop filter, however small the picture is shown
   };
   await expect.poll(seen).toEqual(["200", "020", "002", "110"]);
 });
+
+test("plays and shows footage from its first picture, though the file's times begin late", async () => {
+  const bars = "geq=lum='255*mod(floor(N/pow(2,floor(X/32))),2)':cb=128:cr=128";
+  const source = ["-f", "lavfi", "-i", "color=s=320x180:r=30:d=4,format=yuv420p", "-vf", bars];
+  await site.write("assets/late.mp4", "");
+  const args = ["-v", "error", "-y", ...source, "-output_ts_offset", "1", site.file("assets/late.mp4")];
+  execFileSync(ffmpegPath(), args);
+  await site.write(
+    "components/Late.tsx",
+    `import { Video } from "ostrel/media"; export default () => <Video src="assets/late.mp4" />;`,
+  );
+  await using stage = await site.preview(SIZE);
+  await stage.send(await site.message(video([[{ component: "components/Late.tsx", frames: 120 }]], [SMALL])));
+  await stage.received(isReady);
+  /** The number that the picture's bars stand for. */
+  const shown = async () => {
+    const levels = await sharp(await stage.page.capture("png"))
+      .extract({ left: 24, top: 51, width: 352, height: 198 })
+      .resize(10, 1, { fit: "fill" })
+      .greyscale()
+      .raw()
+      .toBuffer();
+    return levels.reduce((number, level, bar) => number + (level > 127 ? 2 ** bar : 0), 0);
+  };
+  await expect.poll(shown).toBe(0);
+  await stage.send({ type: "play" });
+  await stage.received((message) => message.type === "frame" && message.frame > 20);
+  await stage.send({ type: "pause" });
+  // The last second lies behind the end that the browser first gives to such a file.
+  for (const frame of [45, 115]) {
+    await stage.send({ type: "seek", frame });
+    await expect.poll(shown).toBe(frame);
+  }
+});

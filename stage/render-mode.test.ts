@@ -35,7 +35,8 @@ test("draws the very frame that is asked for, with its footage, in any order", a
   await site.write("assets/bars.mp4", "");
   await site.write("assets/stills/frame-000000.jpg", "");
   const ffmpeg = (...args: string[]) => execFileSync(ffmpegPath(), ["-v", "error", "-y", ...args]);
-  ffmpeg(...footage, site.file("assets/bars.mp4"));
+  // Its own times begin a second late, as those of some recorders do.
+  ffmpeg(...footage, "-output_ts_offset", "1", site.file("assets/bars.mp4"));
   ffmpeg("-i", site.file("assets/bars.mp4"), "-start_number", "0", site.file("assets/stills/frame-%06d.jpg"));
   await site.write(
     "components/Bars.tsx",

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback } from "../engine/core/index.ts";
 import { follow } from "../engine/media/follow.ts";
@@ -19,7 +19,7 @@ const TELLING_EVENTS = [
   "canplaythrough",
   "playing",
   "loadeddata",
-  "loadedmetadata",
+  "durationchange",
   "error",
   "stalled",
 ];
@@ -34,9 +34,14 @@ export function PreviewVideo(props: VideoProps) {
 
   const id = useElementId("preview-video");
   const player = useRef<HTMLVideoElement>(null);
+  const src = loadedAddress(props.src);
+  /** The source whose picture has come. A player first shows the beginning of its file, wherever it is to start. */
+  const [shownSrc, setShownSrc] = useState<string>();
   const sync = () => {
-    bufferingTracker.track(id, player.current!, atEnd);
-    follow(player.current!, { time, playing }, { playing: 0.25, paused: 0.5 / fps });
+    const video = player.current!;
+    bufferingTracker.track(id, video, atEnd);
+    follow(video, { time, playing }, { playing: 0.25, paused: 0.5 / fps });
+    if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && !video.seeking) setShownSrc(src);
   };
   const latestSync = useRef(sync);
   useEffect(() => {
@@ -44,7 +49,6 @@ export function PreviewVideo(props: VideoProps) {
     sync();
   });
 
-  const src = loadedAddress(props.src);
   // A layout effect ends together with the ref. Any other ends later, and a removed player still sends events.
   useLayoutEffect(() => {
     const video = player.current!;
@@ -67,7 +71,7 @@ export function PreviewVideo(props: VideoProps) {
       ref={player}
       src={src}
       className={className}
-      style={footageStyle(props)}
+      style={{ ...footageStyle(props), ...(shownSrc !== src && { visibility: "hidden" }) }}
       muted={muted || playback.muted}
       playsInline
       preload="auto"

@@ -92,7 +92,7 @@ function AudioElementPlayer({ src, time, playing, muted, loop, volume }: AudioEl
       loop={loop}
       preload="auto"
       style={{ display: "none" }}
-      onLoadedMetadata={sync}
+      onLoadedData={sync}
       onSeeked={sync}
     />
   );

@@ -9,7 +9,7 @@ import {
   useVideoConfig,
 } from "../core/frame.tsx";
 import { continueRender, delayRender } from "../core/readiness.ts";
-import { follow, seek, type Tolerance } from "./follow.ts";
+import { follow, seek, startOf, type Tolerance } from "./follow.ts";
 import {
   effectiveVideoEndAtSeconds,
   mediaTimeForFrame,
@@ -180,15 +180,21 @@ function copyPicture(player: HTMLVideoElement, canvas: HTMLCanvasElement): void 
 
 async function showTime(player: HTMLVideoElement, time: number, playing: boolean, signal: AbortSignal) {
   if (player.error) return;
-  if (player.readyState < HTMLMediaElement.HAVE_METADATA) await nextEvent(player, "loadedmetadata", signal);
+  if (startOf(player) === undefined) await nextEvent(player, "loadeddata", signal);
   if (signal.aborted) return;
   if (playing) return follow(player, { time, playing }, TOLERANCE);
   player.pause();
-  const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
-  seek(player, time);
-  await nextEvent(player, "seeked", signal);
-  // The sought picture reaches the page a moment after the event, or not at all when it was there already.
-  await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);
+  const target = (startOf(player) ?? 0) + time;
+  let knownEnd: number;
+  do {
+    knownEnd = player.duration;
+    const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
+    seek(player, target);
+    await nextEvent(player, "seeked", signal);
+    // The sought picture reaches the page a moment after the event, or not at all when it was there already.
+    await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);
+    // A file whose times begin late may know its end only by and by.
+  } while (target > knownEnd && player.duration > knownEnd && !signal.aborted);
 }
 
 /** Resolves on an event of the player; rejects when the player fails or the wait is over. */
