@@ -197,10 +197,12 @@ function hasDisplay(): boolean {
 }
 
 /** The switches that every start of the program on this profile needs. */
-function ownSwitches({ profileDir, name }: BrowserOptions): string[] {
+function ownSwitches({ profileDir, name, headless }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profileDir}`,
     `--class=${name}`,
+    // Wayland lets no program place its windows, and takes their class from the page's address.
+    ...(process.platform === "linux" && process.env.DISPLAY && !headless ? ["--ozone-platform=x11"] : []),
     // Else a bar in every window warns of some of the switches here.
     "--test-type",
     "--no-first-run",

@@ -13,6 +13,10 @@ const STATES = {
   fullscreen: "fullscreen",
 } as const satisfies Record<State, ChromiumBounds["windowState"]>;
 
+/** Wayland lets no program move its windows. One that grew from where it stands would reach beyond the screen. */
+const staysInPlace = () =>
+  process.platform === "linux" && !process.env.DISPLAY && Boolean(process.env.WAYLAND_DISPLAY);
+
 /** A person who drags a window's edge is left alone until it rests. */
 const REST_MS = 200;
 
@@ -57,6 +61,8 @@ export class WindowFrame {
 
   setBounds(bounds: Partial<Bounds>): void {
     const { x: left, y: top, width, height } = { ...this.#bounds, ...bounds };
+    const grows = width > this.#bounds.width || height > this.#bounds.height;
+    if (grows && staysInPlace()) return this.setState("maximised");
     this.#asked = this.#allowed({ width, height });
     this.#bounds = { x: left, y: top, ...this.#asked };
     const place = bounds.x === undefined && bounds.y === undefined ? {} : { left, top };
