@@ -5,6 +5,7 @@ import {
   existsInside,
   placeFile,
   readRegularText,
+  realPath,
   resolveInside,
   toRel,
   type Workspace,
@@ -45,7 +46,7 @@ export function removeReplaced(
     const rel = toRel(workspace.root, file);
     if (!folders.some((folder) => rel.startsWith(`${folder}/`))) return;
     // Behind a linked folder lie somebody's own files.
-    if (toRel(fs.realpathSync(workspace.root), fs.realpathSync(file)) !== rel) return;
+    if (toRel(realPath(workspace.root), realPath(file)) !== rel) return;
     if (!isNamed(workspace, path.basename(file))) fs.rmSync(file);
   } catch {
     // A file too many does no harm.

@@ -3,7 +3,7 @@ import path from "node:path";
 import { assetKind, type AssetEntry, type MediaKind } from "../../shared/workspace/files.ts";
 import { assertFolderExists } from "./damage.ts";
 import { entry } from "./files.ts";
-import { MEDIA_FOLDERS } from "./paths.ts";
+import { MEDIA_FOLDERS, WINDOWS_DEVICE } from "./paths.ts";
 import { copyFrom, placeFile, type WriteStep } from "./place-file.ts";
 
 export interface NewAsset {
@@ -48,9 +48,12 @@ export async function importMediaBytes(
   });
 }
 
-/** The last part of a name, each run of characters that some disk refuses made one "_". */
+/** The last part of a name, each run of characters that some disk refuses made one "_"; "con.png" gives "_con.png". */
 export const cleanFileName = (fileName: string): string =>
-  path.basename(fileName).replace(/[^A-Za-z0-9_.\- ]+/g, "_");
+  path
+    .basename(fileName)
+    .replace(/[^A-Za-z0-9_.\- ]+/g, "_")
+    .replace(WINDOWS_DEVICE, "_$&");
 
 function mediaKind(fileName: string): MediaKind {
   const kind = assetKind(fileName);

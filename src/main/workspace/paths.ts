@@ -27,18 +27,48 @@ export const IGNORED_DIRS: ReadonlySet<string> = new Set([
  * The guard of every path that comes from a page, a model or another program: answers where a path relative
  * to the workspace lies on the disk, and refuses one that leaves the workspace. Links are not followed.
  */
-export function resolveInside(root: string, rel: string, { allowMeta = false } = {}): string {
+export function resolveInside(
+  root: string,
+  rel: string,
+  { allowMeta = false, platform = process.platform } = {},
+): string {
   const plain = (rel ?? "").replaceAll("\\", "/").replace(/^\/+/, "");
-  const absolute = path.resolve(root, plain);
-  const inside = path.relative(root, absolute);
+  const inside = path.relative(root, path.resolve(root, plain));
   if (inside.startsWith("..") || path.isAbsolute(inside)) {
     throw new Error(`Path is outside the workspace: ${rel}`);
   }
-  if (!allowMeta && isMetaName(inside.split(path.sep, 1)[0]!)) {
+  if (platform === "win32" && inside.split(path.sep).some(isRefusedByWindows)) {
+    throw new Error(`Path has a name that Windows doesn't allow: ${rel}`);
+  }
+  const absolute = withFullNames(root, inside);
+  if (!allowMeta && isMetaName(toRel(root, absolute).split("/", 1)[0]!)) {
     throw new Error(`Path is reserved for Ostrel metadata: ${rel}`);
   }
   return absolute;
 }
+
+/**
+ * Windows also opens a file by a short name, such as "SCRIPT~1.JSO", which no guard would know. A link keeps the name
+ * that it was given: its full one can't be asked for.
+ */
+function withFullNames(root: string, inside: string): string {
+  if (!inside.includes("~")) return path.resolve(root, inside);
+  return inside.split(path.sep).reduce((folder, name) => {
+    const file = path.join(folder, name);
+    return statsOf(file)?.isSymbolicLink() ? file : path.join(folder, path.basename(realPath(file)));
+  }, root);
+}
+
+/** The names under which Windows has its devices, in every folder and with any ending. */
+export const WINDOWS_DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
+
+/**
+ * Whether Windows can't have a file of this name. It doesn't always say so: "nul.txt" is a device, "a.txt:b" a hidden
+ * part of "a.txt", and "a.txt." is "a.txt" itself.
+ */
+export const isRefusedByWindows = (name: string): boolean =>
+  // oxlint-disable-next-line no-control-regex
+  WINDOWS_DEVICE.test(name) || /[<>:"|?*\0-\x1f]|[. ]$/.test(name);
 
 /** Whether something is there at a path of the workspace; a path that may not be used holds nothing. */
 export function existsInside(root: string, rel: string): boolean {
@@ -53,9 +83,9 @@ export function existsInside(root: string, rel: string): boolean {
 export function leadsInside(root: string, rel: string): boolean {
   try {
     let existing = resolveInside(root, rel);
-    while (!hasEntry(existing)) existing = path.dirname(existing);
-    const realRoot = fs.realpathSync(root);
-    const inside = toRel(realRoot, fs.realpathSync(existing));
+    while (!statsOf(existing) && existing !== path.dirname(existing)) existing = path.dirname(existing);
+    const realRoot = fs.realpathSync.native(root);
+    const inside = toRel(realRoot, fs.realpathSync.native(existing));
     resolveInside(realRoot, inside);
     return !path.isAbsolute(inside);
   } catch {
@@ -63,12 +93,12 @@ export function leadsInside(root: string, rel: string): boolean {
   }
 }
 
-/** Also true of a link to nothing. False for a name that can't exist, such as one below a file. */
-function hasEntry(file: string): boolean {
+/** Those of a link itself. Undefined also for a name that can't exist, such as one below a file. */
+function statsOf(file: string): fs.Stats | undefined {
   try {
-    return Boolean(fs.lstatSync(file));
+    return fs.lstatSync(file);
   } catch {
-    return file === path.dirname(file);
+    return undefined;
   }
 }
 
@@ -89,10 +119,13 @@ export const isFolderName = (name: unknown): name is string =>
 export const toRel = (root: string, absolute: string): string =>
   path.relative(root, absolute).split(path.sep).join("/");
 
-/** Where a path leads once links are followed; a path to nothing leads to itself. */
+/**
+ * Where a path leads once links are followed; a path to nothing leads to itself. The system is asked, because only it
+ * knows that "c:\\OSTREL~1" and "C:\\Ostrel films" are one folder.
+ */
 export function realPath(file: string): string {
   try {
-    return fs.realpathSync(file);
+    return fs.realpathSync.native(file);
   } catch {
     return file;
   }

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { realPath } from "./paths.ts";
 import { temporaryFor } from "./write-file.ts";
 
 /** Puts a file's whole content at the path that it is given. */
@@ -13,7 +14,7 @@ export async function placeFile(wanted: string, write: WriteStep): Promise<strin
   const folder = path.dirname(wanted);
   fs.mkdirSync(folder, { recursive: true });
   // Where the folder really lies, so that the name can be taken over without copying to another disk.
-  const temporary = temporaryFor(path.join(fs.realpathSync(folder), "file"), path.extname(wanted));
+  const temporary = temporaryFor(path.join(realPath(folder), "file"), path.extname(wanted));
   try {
     await write(temporary);
     // Looking and taking happen in one go: two files that are ready at once can't get the same name.

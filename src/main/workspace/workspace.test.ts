@@ -137,6 +137,7 @@ test("pasted media get a name that every disk takes", async () => {
   const data = new Uint8Array([1, 2]);
   const asset = await workspace.importMediaBytes({ fileName: "a/b:c?.png", data });
   expect(asset).toMatchObject({ path: "assets/images/b_c_.png", size: 2, assetKind: "image" });
+  expect(await workspace.importMediaBytes({ fileName: "aux.png", data })).toMatchObject({ name: "_aux.png" });
   await expect(workspace.importMediaBytes({ fileName: "notes.txt", data })).rejects.toThrow(
     "Drop a photo, image, audio file, or video.",
   );

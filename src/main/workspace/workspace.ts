@@ -69,7 +69,7 @@ export class Workspace {
 
   /** A folder that is no workspace yet becomes one; an empty one also gets the starter components. */
   static open(folder: string): Workspace {
-    const root = path.resolve(folder);
+    const root = rootAt(folder);
     if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory()) {
       throw new Error(`Folder not found: ${root}`);
     }
@@ -85,7 +85,7 @@ export class Workspace {
   }
 
   static init(folder: string, { withStarter = false } = {}): Workspace {
-    const root = path.resolve(folder);
+    const root = rootAt(folder);
     const manifest: WorkspaceManifest = {
       id: randomUUID(),
       name: path.basename(root),
@@ -309,6 +309,10 @@ export class Workspace {
     return placeAsset(this.root, asset);
   }
 }
+
+/** Some terminals on Windows write a drive's letter small. */
+const rootAt = (folder: string): string =>
+  path.resolve(folder).replace(/^[a-z]:/, (drive) => drive.toUpperCase());
 
 function explained(root: string, open: () => Workspace): Workspace {
   try {

@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { temporaryFor, type Workspace } from "../../workspace/index.ts";
+import { realPath, temporaryFor, type Workspace } from "../../workspace/index.ts";
 import { writablePath } from "./files.ts";
 
 /**
@@ -55,5 +55,5 @@ export class StagedFiles implements Disposable {
 /** The real path of the closest folder above a file that exists already. */
 function nearestFolder(file: string): string {
   const folder = path.dirname(file);
-  return folder === file || fs.existsSync(folder) ? fs.realpathSync(folder) : nearestFolder(folder);
+  return folder === file || fs.existsSync(folder) ? realPath(folder) : nearestFolder(folder);
 }

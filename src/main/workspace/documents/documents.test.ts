@@ -26,11 +26,9 @@ describe("videos", () => {
     fs.rmSync(file("components/TitleCard.tsx"));
     write("components/LowerThird.tsx", "edited");
     write("videos/launch-2", "a file");
-    expect([create(" Launch "), create("Launch"), create("Out")].map(({ slug }) => slug)).toEqual([
-      "launch",
-      "launch-3",
-      "out-2",
-    ]);
+    expect(
+      [create(" Launch "), create("Launch"), create("Out"), create("Con")].map(({ slug }) => slug),
+    ).toEqual(["launch", "launch-3", "out-2", "con-2"]);
     expect(fs.existsSync(file("components/TitleCard.tsx"))).toBe(true);
     expect(fs.readFileSync(file("components/LowerThird.tsx"), "utf8")).toBe("edited");
   });

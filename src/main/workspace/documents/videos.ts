@@ -21,7 +21,7 @@ import type {
 } from "../../../shared/workspace/videos.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
 import { assertFolderExists } from "../damage.ts";
-import { IGNORED_DIRS, isFolderName, LAYOUT, toRel } from "../paths.ts";
+import { IGNORED_DIRS, isFolderName, isRefusedByWindows, LAYOUT, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
 import { starterBriefBody } from "../brief/text.ts";
@@ -153,7 +153,9 @@ export function createVideo(workspace: Workspace, input: CreateVideoInput): Vide
 function freeSlug(workspace: Workspace, title: string): string {
   const slug = slugify(title);
   // Changes below a folder of an ignored name, such as "out", would never be noticed.
-  const taken = (name: string) => IGNORED_DIRS.has(name) || fs.existsSync(videoDir(workspace, name));
+  // Nor would a workspace with a folder "con" ever get to Windows.
+  const taken = (name: string) =>
+    IGNORED_DIRS.has(name) || isRefusedByWindows(name) || fs.existsSync(videoDir(workspace, name));
   if (!taken(slug)) return slug;
   let n = 2;
   while (taken(`${slug}-${n}`)) n++;
