@@ -58,6 +58,7 @@ test.each([
     "Imports must stay inside the workspace (.ostrel/project.db).",
   ],
   ['import db from "./talk.css"; db;', "Imports must stay inside the workspace (.ostrel/project.db)."],
+  ['import "//host/share/x.js";', "Imports must stay inside the workspace (//host/share/x.js)."],
   ['import "./pipe";', "components/pipe.ts isn't a regular file."],
   ['import "../piped/a";', "piped/package.json isn't a regular file."],
   ['import { a } from "./a"; a;', 'Could not resolve "./a"'],

@@ -22,13 +22,15 @@ export const filePolicy = (root: string, read: Set<string>): Plugin => ({
   name: "ostrel-file-policy",
   setup(build) {
     build.onStart(() => read.clear());
-    build.onResolve({ filter: /.*/ }, ({ path: specifier, resolveDir }) => {
+    build.onResolve({ filter: /.*/ }, ({ path: specifier, kind, resolveDir }) => {
+      // On Windows such a path leads to another computer, and looking for the file would already sign in there.
+      if (kind !== "entry-point" && /^[/\\]{2}/.test(specifier)) return outside(specifier);
       const unreadable = packageFiles(path.resolve(resolveDir, specifier)).find(isSpecial);
       return unreadable ? notRegular(toRel(root, unreadable)) : undefined;
     });
     build.onLoad({ filter: /.*/ }, ({ path: absolute }) => {
-      const file = toRel(root, absolute);
-      if (isOutside(file)) return { errors: [{ text: "Outside the workspace", detail: { outside: file } }] };
+      const file = toRel(root, realPath(absolute)); // By its full name: Windows has short ones too.
+      if (isOutside(file)) return outside(file);
       read.add(file);
       if (!isRegularFile(absolute)) return notRegular(file);
       const text = readRegularFile(absolute).toString();
@@ -44,6 +46,10 @@ export const refusedFile = ({ detail }: Message): string | undefined => detail?.
 
 const isOutside = (file: string): boolean =>
   /^\.\.(?:\/|$)/.test(file) || path.isAbsolute(file) || isMetaName(file.split("/", 1)[0]!);
+
+const outside = (file: string) => ({
+  errors: [{ text: "Outside the workspace", detail: { outside: file } }],
+});
 
 const notRegular = (file: string) => ({ errors: [{ text: `${file} isn't a regular file.` }] });
 
