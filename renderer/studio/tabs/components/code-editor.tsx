@@ -90,8 +90,8 @@ export function CodeEditor({ label, value, onChange }: CodeEditorProps) {
 
   useEffect(() => {
     const { state } = view.current!;
-    // What was typed here comes back as it is.
-    if (state.doc.toString() === value) return;
+    // What was typed here comes back as it is, except for its line ends.
+    if (state.doc.eq(state.toText(value))) return;
     view.current!.dispatch({ changes: { from: 0, to: state.doc.length, insert: value } });
   }, [value]);
   return <div ref={box} className="min-h-0 flex-1 overflow-hidden" />;

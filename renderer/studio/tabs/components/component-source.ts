@@ -47,10 +47,12 @@ export class ComponentSource extends Store<SourceState> {
     else this.#take(text);
   }
 
-  readonly edit = (draft: string): void => this.set({ ...this.state, draft });
+  /** Takes the whole text, with any line ends: the draft has those of the file. */
+  readonly edit = (text: string): void =>
+    this.set({ ...this.state, draft: withLineEndsOf(this.state.disk ?? "", text) });
 
   readonly revert = (): void => {
-    if (this.state.disk !== null) this.edit(this.state.disk);
+    if (this.state.disk !== null) this.set({ ...this.state, draft: this.state.disk });
   };
 
   readonly save = async (): Promise<void> => {
@@ -77,6 +79,12 @@ export class ComponentSource extends Store<SourceState> {
   #take(text: string): void {
     this.set({ ...this.state, disk: text, draft: text, conflict: null });
   }
+}
+
+/** The first line end of the file stands for all. */
+function withLineEndsOf(file: string, text: string): string {
+  const [lineEnd = "\n"] = /\r?\n/.exec(file) ?? [];
+  return text.replace(/\r?\n/g, lineEnd);
 }
 
 const keptKey = (workspaceId: string) => `ostrel.components.unsaved.${workspaceId}`;

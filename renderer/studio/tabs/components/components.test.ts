@@ -126,6 +126,22 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
   await expect.poll(() => code(page).innerText()).toContain("New");
 });
 
+test("a file with Windows' line ends keeps them, and counts as saved until somebody types", async () => {
+  sources.set("Badge", "export default () => (\r\n  <b>Badge</b>\r\n);\r\n");
+  const page = await openTab();
+  await changeOnDisk(page, "Badge", "export default () => (\r\n  <b>New</b>\r\n);\r\n");
+  await expect.poll(() => code(page).innerText()).toContain("New");
+  expect(await page.getByText("● Unsaved").count()).toBe(0);
+  await type(page, "// mine\n");
+  await page.getByRole("button", { name: "Revert" }).click();
+  await expect.poll(() => page.getByText("● Unsaved").count()).toBe(0);
+  await type(page, "// yours\n");
+  await page.getByRole("button", { name: "Format" }).click();
+  await expect.poll(() => code(page).innerText()).toContain("() => <b>");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => sources.get("Badge")).toBe("// yours\r\nexport default () => <b>New</b>;\r\n");
+});
+
 test("the source is formatted, unless it was edited meanwhile", async () => {
   const page = await openTab();
   await type(page, "const a   = 'x'\n");
