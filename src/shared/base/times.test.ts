@@ -62,12 +62,13 @@ test("timecodes count frames, clips show hundredths", () => {
   expect(formatNodeDuration({ frames: 45, fps: 30 })).toBe("00:01.50");
 });
 
+// Without a time zone these are local times, as the date is that is shown.
 test.each([
-  ["2025-03-10T12:00:20Z", "just now"],
-  ["2025-03-10T11:59:30Z", "1m ago"],
-  ["2025-03-10T11:00:20Z", "1h ago"],
-  ["2025-03-09T12:30:00Z", "1d ago"],
-  ["2025-02-09T00:00:00Z", "9 Feb 2025"],
-])("%s reads %s at noon of the 10th", (iso, text) => {
-  expect(relativeTime(iso, Date.parse("2025-03-10T12:00:00Z"))).toBe(text);
+  ["2025-01-31T12:00:20", "just now"],
+  ["2025-01-31T11:59:30", "1m ago"],
+  ["2025-01-31T11:00:20", "1h ago"],
+  ["2025-01-30T12:30:00", "1d ago"],
+  ["2025-01-02T00:00:00", "2 Jan 2025"],
+])("%s reads %s at noon of the 31st", (iso, text) => {
+  expect(relativeTime(iso, Date.parse("2025-01-31T12:00:00"))).toBe(text);
 });
