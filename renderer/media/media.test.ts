@@ -63,7 +63,9 @@ test("shows what files hold, reads only those near the view, and each once", asy
   const slices = ["a", "b"].map((id) =>
     section(id, "ann", { recording: { path: "assets/a.webm", start: 0, end: 12 } }),
   );
-  const { page, documents, button, see, announce } = await openMedia({}, files);
+  const { page, documents, button, see, announce } = await openMedia({}, files, {
+    "files:peaks": () => ({ peaks: [1], durationSeconds: 2 }),
+  });
   await see("Make the media");
   const loaded: string[] = [];
   page.on("request", (request) => loaded.push(request.url().split("/").at(-1)!));

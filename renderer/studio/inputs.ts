@@ -1,6 +1,6 @@
 import type { FileBackgrounds, NodePreview } from "../../src/shared/studio-protocol.ts";
 import type { Clip, SceneClip, Track } from "../../src/shared/schema/browser.ts";
-import type { FilePeaks } from "../shell/kit/index.ts";
+import type { FilePeaks } from "../../src/shared/media/file-peaks.ts";
 import type { Store } from "../store.ts";
 import type { StudioEditor } from "./model/index.ts";
 

@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react";
+import { downsamplePeaks } from "../../../src/shared/media/file-peaks.ts";
 import type { TimeRange } from "../../../src/shared/narration/take-edits.ts";
-import { classes, downsamplePeaks } from "../../shell/kit/index.ts";
+import { classes } from "../../shell/kit/index.ts";
 import { useSelected } from "../../store.ts";
 import { percent } from "../layout.tsx";
 import { cutRegions } from "../words/marks.ts";

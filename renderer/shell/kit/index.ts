@@ -84,13 +84,7 @@ export {
   useAudioTime,
 } from "./audio/context.tsx";
 export { formatClock } from "./preview/clock.ts";
-export {
-  downsamplePeaks,
-  loadFilePeaks,
-  nodeWaveform,
-  type FilePeaks,
-  type WaveformBars,
-} from "./preview/peaks.ts";
+export { loadFilePeaks, nodeWaveform, type WaveformBars } from "./preview/peaks.ts";
 export { ComponentPlayer, PreviewDialog, type PreviewRequest } from "./preview/preview-dialog.tsx";
 export { previewKindFor } from "./preview/preview-kind.ts";
 export { PlayButton, PreviewPlayer, type PlayerState } from "./preview/preview-player.tsx";

@@ -4,6 +4,7 @@ export { cancelRender, renderEnded, renderInProgress, renderVideo } from "./expo
 export { defaultExportName } from "./export/names.ts";
 export { onRenderStatus } from "./export/status.ts";
 export { processClipAudio } from "./sound/clip-audio.ts";
+export { filePeaks } from "./sound/file-peaks.ts";
 export { joinParts, MediaSurvey } from "./stage/media-survey.ts";
 export { prepare, type PreparedRender } from "./stage/prepare.ts";
 export { RenderWindow } from "./stage/render-window.ts";

@@ -143,6 +143,7 @@ const API_METHODS = {
     componentThumbnail: request("files:componentThumbnail"),
     componentPreview: request("files:componentPreview"),
     assets: request("files:assets"),
+    peaks: request("files:peaks"),
     importAssets: request("files:importAssets"),
     pathForFile: "local",
     importAssetPaths: request("files:importAssetPaths"),

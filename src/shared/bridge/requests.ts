@@ -26,6 +26,7 @@ import type {
   NarrationOptions,
   NarrationSnapshot,
 } from "../narration/session.ts";
+import type { FilePeaks } from "../media/file-peaks.ts";
 import type { Plan } from "../assistant/plans.ts";
 import type { PendingReview, ReviewDiff } from "../assistant/reviews.ts";
 import type { Script } from "../workspace/script.ts";
@@ -180,6 +181,7 @@ export interface Requests {
     options?: { fresh?: boolean },
   ) => { snapshot: StudioSnapshot; setup: ComponentSetup };
   "files:assets": () => AssetEntry[];
+  "files:peaks": (path: string) => FilePeaks | null;
   "files:importAssets": () => AssetEntry[];
   "files:importAssetPaths": (paths: string[]) => AssetEntry[];
   "files:importAssetData": (fileName: string, data: Uint8Array) => AssetEntry;

@@ -1,7 +1,8 @@
 import { AudioLines } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { loadable } from "../../../../src/shared/addresses.ts";
-import { loadFilePeaks, nodeWaveform, type FilePeaks, type WaveformBars } from "./peaks.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
+import { loadFilePeaks, nodeWaveform, type WaveformBars } from "./peaks.ts";
 import { PreviewPlayer, type PlayerState } from "./preview-player.tsx";
 import { WaveBars } from "./wave-bars.tsx";
 

@@ -1,31 +1,11 @@
 import { expect, test } from "vitest";
-import {
-  audioFetchUrl,
-  downsamplePeaks,
-  layerLevel,
-  mixToMono,
-  nodeWaveform,
-  type FilePeaks,
-} from "./peaks.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
+import { layerLevel, nodeWaveform } from "./peaks.ts";
 
 const FPS = 10;
 /** Ten seconds whose n-th second is n tenths loud. */
 const rising: FilePeaks = { peaks: [0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9], durationSeconds: 10 };
 const layer = { src: "a", startFrame: 0, durationInFrames: 300, loop: false, volume: [1] };
-
-test("peaks are spread over the file and stretched to its loudest", () => {
-  expect(downsamplePeaks(Float32Array.of(0.1, -0.4, 0.2, 0), 2)).toEqual([1, 0.5]);
-  // Shorter than the count: its samples, then nothing.
-  expect(downsamplePeaks(Float32Array.of(0.5, -0.25), 4)).toEqual([1, 0.5, 0, 0]);
-  expect(downsamplePeaks(Float32Array.of(0.00001), 1)).toEqual([0.1]);
-  expect(downsamplePeaks(new Float32Array(0))).toEqual([]);
-});
-
-test("channels are mixed evenly", () => {
-  const channels = [Float32Array.of(1, 0), Float32Array.of(0, -0.5)];
-  const buffer = { length: 2, numberOfChannels: 2, getChannelData: (index: number) => channels[index]! };
-  expect([...mixToMono(buffer as never)]).toEqual([0.5, -0.25]);
-});
 
 test("a layer sounds where its media does", () => {
   const cases: [
@@ -59,13 +39,4 @@ test("layers add up by their power, and silence has no bar", () => {
   expect(both).toBeCloseTo(0.8485);
   expect(none).toBeNull();
   expect(nodeWaveform([short], peaks, FPS, 0, 2)).toEqual([null, null]);
-});
-
-test("only plain paths get the page's own site", () => {
-  expect(["./a.wav", "a/b.wav", "/c.wav", "qx-media://id/d.wav"].map(audioFetchUrl)).toEqual([
-    "/a.wav",
-    "/a/b.wav",
-    "/c.wav",
-    "qx-media://id/d.wav",
-  ]);
 });

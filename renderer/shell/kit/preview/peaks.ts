@@ -1,79 +1,25 @@
+import { ownAddress } from "../../../../src/shared/addresses.ts";
+import { originalMediaPath } from "../../../../src/shared/background.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
 import type { AudioLayer } from "../../../../src/shared/studio-protocol.ts";
-import { loadable } from "../../../../src/shared/addresses.ts";
-
-/** Peaks kept of a file, however long it is. */
-const PEAK_SAMPLE_COUNT = 2048;
-/** A file whose loudest peak is below this counts as silent. */
-const SILENCE_THRESHOLD = 0.02;
-/** Quieter files aren't stretched further: their noise would look like speech. */
-const QUIETEST = 0.0001;
-
-/** How loud a sound file is, from its start to its end. */
-export interface FilePeaks {
-  /** From 0 to 1, the loudest being 1, evenly spread over the file. */
-  peaks: number[];
-  durationSeconds: number;
-}
+import { api } from "../../../api.ts";
 
 /** Bars of a waveform, from 0 to 1; null where nothing sounds. */
 export type WaveformBars = (number | null)[];
 
-/** A source without a scheme is a path of the page's own site. */
-export const audioFetchUrl = (source: string) =>
-  /^([a-z][a-z0-9+.-]*:|\/)/i.test(source) ? source : `/${source.replace(/^\.\//, "")}`;
-
-export function downsamplePeaks(channel: Float32Array, count = PEAK_SAMPLE_COUNT): number[] {
-  if (channel.length === 0 || count <= 0) return [];
-  const block = Math.max(1, Math.floor(channel.length / count));
-  const loudest = Array.from({ length: count }, (_, index) => {
-    let peak = 0;
-    const end = Math.min(channel.length, (index + 1) * block);
-    for (let sample = index * block; sample < end; sample++)
-      peak = Math.max(peak, Math.abs(channel[sample]!));
-    return peak;
-  });
-  const scale = Math.max(...loudest, QUIETEST);
-  return loudest.map((peak) => Math.round((peak / scale) * 1000) / 1000);
-}
-
-export function mixToMono(
-  buffer: Pick<AudioBuffer, "length" | "numberOfChannels" | "getChannelData">,
-): Float32Array {
-  const mono = new Float32Array(buffer.length);
-  for (let number = 0; number < buffer.numberOfChannels; number++) {
-    const channel = buffer.getChannelData(number);
-    for (let sample = 0; sample < mono.length; sample++)
-      mono[sample]! += channel[sample]! / buffer.numberOfChannels;
-  }
-  return mono;
-}
-
-let audioContext: BaseAudioContext | undefined;
-/** One for the page. It only decodes, so it needs no sound device. */
-const getAudioContext = () => (audioContext ??= new OfflineAudioContext(1, 1, 44_100));
-
 const loads = new Map<string, Promise<FilePeaks | null>>();
 
 /**
- * The peaks of a sound or video file; null for one that is silent or can't be read. A file is fetched and decoded
- * once in the page's life, whoever asks.
+ * The peaks of a workspace's sound or video file, given by its address; null for one that is silent or can't be
+ * read. A file is read once in the page's life, whoever asks, and by the process: its samples can fill gigabytes.
  */
 export function loadFilePeaks(source: string): Promise<FilePeaks | null> {
-  const url = audioFetchUrl(source);
-  const known = loads.get(url);
+  const known = loads.get(source);
   if (known) return known;
-  const load = readPeaks(url).catch(() => null);
-  loads.set(url, load);
+  const path = originalMediaPath(ownAddress(source));
+  const load = path === null ? Promise.resolve(null) : api.files.peaks(path).catch(() => null);
+  loads.set(source, load);
   return load;
-}
-
-async function readPeaks(url: string): Promise<FilePeaks | null> {
-  const response = await fetch(loadable(url));
-  if (!response.ok) return null;
-  const buffer = await getAudioContext().decodeAudioData(await response.arrayBuffer());
-  const peaks = downsamplePeaks(mixToMono(buffer));
-  if (Math.max(0, ...peaks) < SILENCE_THRESHOLD) return null;
-  return { peaks, durationSeconds: buffer.duration };
 }
 
 /** The bars of a span of frames in which layers sound. `peaks` is looked up by a layer's `src`. */

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
-import { openPage } from "../../../testing/index.ts";
+import { openPage, type Answers } from "../../../testing/index.ts";
 import { previewKindFor } from "./preview-kind.ts";
 
 const files: Record<string, Uint8Array> = {};
@@ -27,9 +27,14 @@ beforeAll(() => {
 });
 
 test("a file is played, sought and shown as a waveform", async () => {
-  const page = await openPage({ module: "shell/kit/preview/preview.fixture.tsx", files });
-  const fetched: string[] = [];
-  page.on("request", (request) => request.resourceType() === "fetch" && fetched.push(request.url()));
+  const asked: string[] = [];
+  const answers: Answers = {
+    "files:peaks": (path) => {
+      asked.push(path);
+      return { peaks: [1, 0.5], durationSeconds: 50 };
+    },
+  };
+  const page = await openPage({ module: "shell/kit/preview/preview.fixture.tsx", files, answers });
   const scrub = page.getByRole("slider", { name: "Scrub" });
   const time = async () => Number(await scrub.getAttribute("aria-valuenow"));
 
@@ -49,7 +54,7 @@ test("a file is played, sought and shown as a waveform", async () => {
     await scrub.locator("svg").waitFor();
     await page.keyboard.press("Escape");
   }
-  expect(fetched.length).toBe(2);
+  expect(asked).toEqual(["assets/tone.wav", "assets/clip.webm"]);
 
   await page.getByRole("button", { name: "assets/still.png" }).click();
   await page.getByText("Still image").waitFor();

@@ -1,8 +1,9 @@
 import { useEffect, useState } from "react";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
 import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
 import { api } from "../../../api.ts";
 import { fileSource } from "../../../file-source.ts";
-import { loadFilePeaks, type FilePeaks } from "../../../shell/kit/index.ts";
+import { loadFilePeaks } from "../../../shell/kit/index.ts";
 
 /** Previews are dear to make, so they are asked for when nothing has changed for so long. Milliseconds. */
 const REQUEST_DELAY_MS = 500;

@@ -1,6 +1,6 @@
 import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
 import type { TrackPlacement } from "../../../../src/shared/timeline/index.ts";
-import type { FilePeaks } from "../../../shell/kit/index.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
 import { MIN_CLIP_WIDTH } from "../dimensions.ts";
 import type { DrawnStretch } from "../view/viewport.ts";
 import { addCorners, paintClip, type Colours } from "./paint-clip.ts";

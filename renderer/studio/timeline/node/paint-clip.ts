@@ -1,5 +1,6 @@
 import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
-import { nodeWaveform, type FilePeaks, type WaveformBars } from "../../../shell/kit/index.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
+import { nodeWaveform, type WaveformBars } from "../../../shell/kit/index.ts";
 import { NODE_HEIGHT } from "../dimensions.ts";
 import { pictures } from "./pictures.ts";
 

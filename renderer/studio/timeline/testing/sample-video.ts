@@ -1,6 +1,6 @@
 import type { Clip, Track, VideoManifest } from "../../../../src/shared/schema/browser.ts";
 import type { NodePreview } from "../../../../src/shared/studio-protocol.ts";
-import type { FilePeaks } from "../../../shell/kit/index.ts";
+import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
 
 const FPS = 30;
 

@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import type { FileFilter } from "../../../platform/contract.ts";
 import { AUDIO, checkPastedSize, IMAGE, VIDEO } from "../../../shared/workspace/files.ts";
+import { filePeaks } from "../../render/index.ts";
 import { componentPreview, componentThumbnail } from "../../studio/previews/index.ts";
 import { resolveInside, toRel, type Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
@@ -58,6 +59,11 @@ export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsO
   },
 
   "files:assets": (request) => workspaces.requireWorkspace(request).listAssets(),
+
+  "files:peaks": (request, file) => {
+    const { root } = workspaces.requireWorkspace(request);
+    return filePeaks(resolveInside(root, file));
+  },
 
   "files:importAssets": async (request) => {
     const workspace = workspaces.requireWorkspace(request);
