@@ -2,8 +2,10 @@
 import { Extension, Node, type AnyExtension } from "@tiptap/core";
 import { Image } from "@tiptap/extension-image";
 import { StarterKit } from "@tiptap/starter-kit";
+import { Fragment } from "@tiptap/pm/model";
 import { DEFAULT_DETAILS } from "../../../../src/shared/workspace/brief.ts";
 import { isWorkspacePath, storedAddress } from "./addresses.ts";
+import { isGrid, tableMarkdown } from "./html-table.ts";
 
 /** Top-level blocks before this one are the title and the details. */
 export const BODY_INDEX = 2;
@@ -38,7 +40,15 @@ const SourceBlock = Node.create({
   marks: "",
   code: true,
   defining: true,
-  parseHTML: () => [{ tag: "pre[data-source]", preserveWhitespace: "full", priority: 60 }],
+  parseHTML: () => [
+    { tag: "pre[data-source]", preserveWhitespace: "full", priority: 60 },
+    {
+      tag: "table",
+      getAttrs: (table) => isGrid(table as HTMLTableElement) && null,
+      getContent: (table, schema) =>
+        Fragment.from(schema.text(tableMarkdown(table as HTMLTableElement, schema))),
+    },
+  ],
   renderHTML: () => ["pre", { "data-source": "", spellcheck: "false" }, ["code", 0]],
 });
 

@@ -10,9 +10,9 @@ export function treeFromNode(node: Node): BlockContent {
   const { attrs } = node;
   switch (node.type.name) {
     case "paragraph":
-      return { type: "paragraph", children: phrasing(runsOf(node)) };
+      return { type: "paragraph", children: phrasingOf(node) };
     case "heading":
-      return { type: "heading", depth: attrs.level, children: phrasing(runsOf(node)) };
+      return { type: "heading", depth: attrs.level, children: phrasingOf(node) };
     case "image":
       return {
         type: "paragraph",
@@ -38,6 +38,8 @@ export function treeFromNode(node: Node): BlockContent {
       return { type: "html", value: node.textContent }; // written as it is
   }
 }
+
+export const phrasingOf = (textblock: Node) => phrasing(runsOf(textblock));
 
 const blocksOf = (node: Node) => node.children.filter((child) => !isBlank(child)).map(treeFromNode);
 
