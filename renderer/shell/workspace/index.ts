@@ -10,5 +10,5 @@ export { fileDropKind, importDroppedMedia } from "./dropped-media.ts";
 export { ReadError } from "./records/read-error.tsx";
 export { briefFile, scriptFile, storyboardFile } from "./records/record-files.ts";
 export { StageBar } from "./stage-bar.tsx";
-export type { SyncedRecord } from "./records/synced-record.ts";
+export type { Merge, SyncedRecord } from "./records/synced-record.ts";
 export { SUPPORT_TABS, tabLock, type EditorTab } from "./tabs.ts";

@@ -57,8 +57,8 @@ const gist = (trees: RootContent[], { definitions }: Reading) =>
 
 const write = (nodes: Node[]) => writeBlocks(nodes.map(treeFromNode));
 
-/** Whether two blocks are the same Markdown. */
-export const saySame = (one: Node, other: Node) => one.eq(other) || write([one]) === write([other]);
+/** A block's Markdown when it is written anew. */
+export const writeBlock = (node: Node) => write([node]);
 
 /** Blocks that are written together. */
 interface Piece {

@@ -1,10 +1,12 @@
 import type { Editor, EditorEvents } from "@tiptap/core";
+import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import type { Brief } from "../../../../src/shared/workspace/brief.ts";
 import type { SyncedRecord } from "../../../shell/workspace/index.ts";
 import { buildDoc, readDoc } from "../document/brief-document.ts";
-import { importMarkdown, saySame, type ImportedBlock } from "../document/markdown.ts";
+import { importMarkdown, type ImportedBlock } from "../document/markdown.ts";
+import { blockChanges, mergeBriefs } from "../document/merge.ts";
 import { BODY_INDEX } from "../document/schema.ts";
 import { isBlank } from "../document/to-tree.ts";
 
@@ -16,22 +18,29 @@ export const LOADED = "briefLoaded";
  * the record that didn't come from here is loaded.
  */
 export function followRecord(editor: Editor, record: SyncedRecord<Brief>, scroller: HTMLElement): () => void {
+  const merge = mergeBriefs(editor.schema);
   let shown: Brief | undefined;
   let imported: ImportedBlock[] = [];
 
   const load = () => {
-    const brief = record.state.value;
-    if (!brief || brief === shown || editor.isDestroyed) return;
+    const { value, overruled } = record.state;
+    if (!value || value === shown || editor.isDestroyed) return;
+    const { scrollTop } = scroller;
+    if (overruled) editor.view.dispatch(loading(overruled).setMeta("addToHistory", false));
+    // What the file has overruled here comes back with one step of undo.
+    const transaction = loading(value);
+    editor.view.dispatch(overruled ? closeHistory(transaction) : transaction.setMeta("addToHistory", false));
+    if (scrollTop > 0) requestAnimationFrame(() => (scroller.scrollTop = scrollTop));
+  };
+  const loading = (brief: Brief) => {
     shown = brief;
     imported = importMarkdown(brief.body, editor.schema);
-    const { scrollTop } = scroller;
-    editor.view.dispatch(loading(editor.state, buildDoc(brief, imported, editor.schema)));
-    if (scrollTop > 0) requestAnimationFrame(() => (scroller.scrollTop = scrollTop));
+    return replacing(editor.state, buildDoc(brief, imported, editor.schema)).setMeta(LOADED, true);
   };
   const save = ({ transaction }: EditorEvents["update"]) => {
     if (!transaction.docChanged || transaction.getMeta(LOADED)) return;
     shown = readDoc(editor.state.doc, imported);
-    record.replace(shown);
+    record.replace(shown, merge);
   };
 
   load();
@@ -44,37 +53,37 @@ export function followRecord(editor: Editor, record: SyncedRecord<Brief>, scroll
 }
 
 /** Replaces only the blocks that differ: the cursor, a focused field and the undo steps elsewhere stay good. */
-function loading(state: EditorState, next: Node): Transaction {
-  const { doc, selection, tr } = state;
-  const [before, after] = [doc.children, next.children];
+function replacing({ doc, selection, tr }: EditorState, next: Node): Transaction {
   // A line that was typed here reads back without its empty neighbours and outer blanks, but is still the same.
-  const bodyOf = (blocks: readonly Node[]) =>
-    blocks.flatMap((node, index) => (index < BODY_INDEX || isBlank(node) ? [] : { node, index }));
-  const [old, fresh] = [bodyOf(before), bodyOf(after)];
-  const isSame = (place: number) => saySame(old.at(place)!.node, fresh.at(place)!.node);
-  const shorter = Math.min(old.length, fresh.length);
-  let [leading, trailing] = [0, 0];
-  while (leading < shorter && isSame(leading)) leading++;
-  while (leading + trailing < shorter && isSame(-trailing - 1)) trailing++;
-  const differing = (body: typeof old, all: readonly Node[]) =>
-    [
-      leading > 0 ? body[leading - 1]!.index + 1 : BODY_INDEX,
-      body[body.length - trailing]?.index ?? all.length,
-    ] as const;
+  const bodyOf = ({ children }: Node) => children.slice(BODY_INDEX).filter((block) => !isBlank(block));
+  const { replaced, inserted } = blockChanges(bodyOf(doc), bodyOf(next));
+  const places: { from: number; to: number }[] = [];
+  doc.forEach((block, from, index) => {
+    if (index >= BODY_INDEX && !isBlank(block)) places.push({ from, to: from + block.nodeSize });
+  });
+  const start = doc.resolve(0).posAtIndex(BODY_INDEX);
 
   // From the end to the start, so that each position is still the old document's.
-  const at = (index: number) => doc.resolve(0).posAtIndex(index);
-  if (leading < Math.max(old.length, fresh.length)) {
-    const [from, to] = differing(old, before);
-    tr.replaceWith(at(from), at(to), after.slice(...differing(fresh, after)));
+  for (let at = places.length; at >= 0; at--) {
+    const [place, blocks] = [places[at], replaced[at]];
+    if (place && blocks) tr.replaceWith(place.from, place.to, blocks);
+    if (inserted[at]!.length > 0) tr.insert(places[at - 1]?.to ?? start, inserted[at]!);
   }
-  if (!before[1]!.eq(after[1]!)) tr.setNodeMarkup(at(1), null, after[1]!.attrs);
-  if (!before[0]!.eq(after[0]!)) tr.replaceWith(0, at(1), after[0]!);
+  const [title, details] = next.children as [Node, Node];
+  const detailsAt = doc.child(0).nodeSize;
+  if (!doc.child(1).eq(details)) tr.setNodeMarkup(detailsAt, null, details.attrs);
+  if (!doc.child(0).eq(title)) tr.replaceWith(0, detailsAt, title);
 
-  // A selection whose block was replaced stays at its position.
-  if (tr.mapping.mapResult(selection.head).deletedAcross) {
-    const place = (position: number) => tr.doc.resolve(Math.min(position, tr.doc.content.size));
-    tr.setSelection(TextSelection.between(place(selection.anchor), place(selection.head)));
+  if (selection instanceof TextSelection && tr.mapping.mapResult(selection.head).deletedAcross) {
+    // Its block was replaced, and it stays at its place in there.
+    const placeOf = (position: number) => {
+      const place = doc.resolve(position);
+      const offset = position - place.before(1);
+      return tr.doc.resolve(
+        Math.min(tr.mapping.map(place.before(1)) + offset, tr.mapping.map(place.after(1), -1)),
+      );
+    };
+    tr.setSelection(TextSelection.between(placeOf(selection.anchor), placeOf(selection.head)));
   }
-  return tr.setMeta(LOADED, true).setMeta("addToHistory", false);
+  return tr;
 }

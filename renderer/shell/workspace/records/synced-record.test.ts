@@ -1,12 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { stableJson } from "../../../../src/shared/base/hash.ts";
-import { SyncedRecord, type RecordFile } from "./synced-record.ts";
+import { SyncedRecord, type Merge, type RecordFile } from "./synced-record.ts";
 
 interface List {
   items: string[];
   note?: string;
 }
 const add = (item: string) => (list: List) => ({ ...list, items: [...list.items, item] });
+/** Both sides' notes, and the winner's items. */
+const merge: Merge<List> = ({ base, mine, theirs }, winner) => ({
+  items: (winner === "mine" ? mine : theirs).items,
+  note: [base, mine, theirs].map(({ note }) => note).join(),
+});
 
 /** A file that others can change too. Each request takes as long as the next number in `delays` says. */
 class FakeFile implements RecordFile<List> {
@@ -73,7 +78,7 @@ test("a burst of edits is saved once, and its echo leaves alone what was typed s
   await pass(110);
   expect(file.writes).toEqual([{ items: ["a", "b", "c", "d"] }]);
 
-  file.record.replace({ items: [], note: "typing " });
+  file.record.replace({ items: [], note: "typing " }, merge);
   const typed = shown(file);
   await pass(300);
   expect(shown(file)).toBe(typed);
@@ -85,18 +90,20 @@ test("a burst of edits is saved once, and its echo leaves alone what was typed s
   expect(file.writes).toHaveLength(2);
 });
 
-test("somebody else's change is taken over: parts edited here stay, a whole record gives way", async () => {
+test("somebody else's change is taken over: parts edited here stay, a whole record is merged", async () => {
   const file = await openFile();
   file.record.edit(add("mine"));
   file.content = { items: ["theirs"] }; // not reported yet when the save is due
   await pass(1000);
   expect(file.writes).toEqual([{ items: ["theirs", "mine"] }]);
 
-  file.record.replace({ items: ["all mine"] });
-  file.change({ items: ["all theirs"] });
+  for (const note of ["m", "mine"]) file.record.replace({ items: ["all mine"], note }, merge);
+  file.change({ items: ["all theirs"], note: "theirs" });
+  await pass(260);
+  const merged = { items: ["all theirs"], note: ",mine,theirs" };
+  expect(file.record.state).toEqual({ value: merged, overruled: { ...merged, items: ["all mine"] } });
   await pass(1000);
-  expect(shown(file)).toEqual({ items: ["all theirs"] });
-  expect(file.writes).toHaveLength(1);
+  expect(file.writes.slice(1)).toEqual([merged]);
 });
 
 test("an answer that was read before a save doesn't undo it", async () => {
@@ -127,14 +134,15 @@ test("a failed save keeps the edits for the next one", async () => {
   expect(file.content).toEqual({ items: ["a", "b", "c"] });
 });
 
-test("an incomplete record waits until its screen goes, and is then completed from the file", async () => {
+test("an incomplete record is completed from the file, and on the screen only once that goes", async () => {
   const file = await openFile({ items: [], note: "stored" });
-  file.record.replace({ items: ["b"], note: "" });
+  const typed = { items: ["b"], note: "" };
+  file.record.replace(typed, merge);
   await pass(1000);
-  expect(file.writes).toEqual([]);
-  void file.record.leave();
-  await pass(10);
   expect(file.content).toEqual({ items: ["b"], note: "stored" });
+  expect(shown(file)).toBe(typed);
+  void file.record.leave();
+  expect(shown(file)).toEqual(file.content);
 });
 
 test("nothing is saved into a workspace that took the place of this one", async () => {

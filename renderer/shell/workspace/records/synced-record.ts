@@ -20,8 +20,8 @@ export interface RecordFile<Value extends object> {
   /** What is left once everything is taken away that a save and a read may change, such as blanks at the end. */
   normal?(value: Value): unknown;
   /**
-   * Fills in what a record can't be saved without, and returns a complete one as it is. An incomplete record waits
-   * for further edits until its screen goes.
+   * Fills in what a record can't be saved without, and returns a complete one as it is. The file gets the complete
+   * one; the screen shows it only when it is opened again.
    */
   complete?(value: Value, stored: Value): Value;
 }
@@ -33,11 +33,20 @@ export interface RecordState<Value> {
   readError?: string;
   /** Why the last save failed. What was edited is still here and goes along with the next one. */
   saveError?: string;
+  /** Until the next edit: the working copy as it would be, had the last merge let the edits win. */
+  overruled?: Value;
 }
+
+/** Brings together two versions that began as the same one. Where both changed the same thing, the winner has it. */
+export type Merge<Value> = (
+  versions: { base: Value; mine: Value; theirs: Value },
+  winner: "mine" | "theirs",
+) => Value;
 
 interface Edit<Value> {
   apply: (now: Value) => Value;
-  isWhole: boolean;
+  /** Of an edit that replaces the record as a whole. */
+  merge?: Merge<Value>;
 }
 
 /**
@@ -80,12 +89,12 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
 
   /** Changes a part of the record. `change` may run again on a newer record, so it must be pure. */
   edit(change: (now: Value) => Value): void {
-    this.#add({ apply: change, isWhole: false });
+    this.#add({ apply: change });
   }
 
-  /** Changes the record as a whole. If the file changes before this is saved, the file wins. */
-  replace(value: Value): void {
-    this.#add({ apply: () => value, isWhole: true });
+  /** Changes the record as a whole. If the file changes before this is saved, both are merged, and the file wins. */
+  replace(value: Value, merge: Merge<Value>): void {
+    this.#add({ apply: () => value, merge });
   }
 
   /** Looks whether somebody else has changed the file. */
@@ -141,10 +150,10 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     }
   }
 
-  /** A screen or the window goes: saves what waits, also when it is incomplete. */
+  /** A screen or the window goes: saves what waits. */
   async leave(): Promise<void> {
-    const completed = this.#completed();
-    if (completed && this.isWaiting) this.replace(completed);
+    const { value } = this.state;
+    if (value) this.set({ ...this.state, value: this.#complete(value), overruled: undefined });
     await this.flush().catch(() => {});
   }
 
@@ -154,8 +163,8 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
    */
   sendRest(): void {
     if (!this.#saving || this.#isAbandoned || this.state.value === this.#sent) return;
-    this.#sent = this.state.value;
-    this.file.write(this.#completed() ?? this.#sent!).catch(() => {});
+    this.#sent = this.state.value!;
+    this.file.write(this.#complete(this.#sent)).catch(() => {});
   }
 
   /** The file may soon be out of reach: whatever is edited from now on waits so long before it is saved. */
@@ -174,7 +183,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     const { value } = this.state;
     if (!value) return;
     this.#edits.push(edit);
-    this.set({ ...this.state, value: edit.apply(value) });
+    this.set({ ...this.state, value: edit.apply(value), overruled: undefined });
     this.#schedule();
   }
 
@@ -182,27 +191,25 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
     clearTimeout(this.#timer);
     if (this.#isAbandoned) return;
     const wait = Math.max(this.file.quietMs ?? 500, this.#heldUntil - Date.now());
-    this.#timer = setTimeout(() => this.#completed() ?? this.flush().catch(() => {}), wait);
+    this.#timer = setTimeout(() => this.flush().catch(() => {}), wait);
   }
 
-  /** The working copy with what it lacks filled in; undefined when it lacks nothing. */
-  #completed(): Value | undefined {
-    const { value } = this.state;
-    const completed = value && this.file.complete?.(value, this.#stored!);
-    return completed === value ? undefined : completed;
+  #complete(value: Value): Value {
+    return this.file.complete?.(value, this.#stored!) ?? value;
   }
 
   async #save(): Promise<void> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       if (!this.isWaiting || this.#isAbandoned) return;
-      const value = this.state.value!;
+      const shown = this.state.value!;
+      const value = this.#complete(shown);
       const count = this.#edits.length;
       const text = this.#textOf(value);
-      if (this.state.saveError) this.set({ value });
+      if (this.state.saveError) this.set({ value: shown });
       if (text === this.#known) return void this.#edits.splice(0, count);
 
       this.#reads.start();
-      this.#sent = value;
+      this.#sent = shown;
       const { written, stored } = await this.file.write(value, this.#stored!);
       if (written) {
         this.#edits.splice(0, count);
@@ -216,6 +223,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   }
 
   #take(stored: Value, { isOwn = false } = {}): void {
+    const base = this.#stored;
     this.#stored = stored;
     const found = this.file.repair?.(stored) ?? stored;
     const text = this.#textOf(found);
@@ -227,10 +235,21 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
       return;
     }
     this.#known = text;
-    if (!isOwn) this.#edits = this.#edits.filter(({ isWhole }) => !isWhole);
+    const overruled = isOwn ? undefined : this.#merge(base!, found);
     const value = this.#edits.reduce((now, { apply }) => apply(now), found);
-    this.set(this.isWaiting ? { ...state, value } : { value });
+    this.set(this.isWaiting ? { ...state, value, overruled } : { value });
     if (this.isWaiting) this.#schedule();
+  }
+
+  /** Lays the last edit of the whole record, which holds all before it, over what others have changed since `base`. */
+  #merge(base: Value, theirs: Value): Value | undefined {
+    const last = this.#edits.findLastIndex(({ merge }) => merge);
+    const { apply, merge } = this.#edits[last] ?? {};
+    if (!apply || !merge) return undefined;
+    const versions = { base, mine: apply(theirs), theirs };
+    const merged = merge(versions, "theirs");
+    this.#edits.splice(0, last + 1, { apply: () => merged, merge });
+    return merge(versions, "mine");
   }
 
   #textOf(value: Value): string {
