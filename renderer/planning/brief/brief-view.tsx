@@ -7,6 +7,7 @@ import { DropOverlay, ViewToolbar } from "../../shell/kit/index.ts";
 import { ReadError, StageBar, type SyncedRecord } from "../../shell/workspace/index.ts";
 import { addFiles } from "./add-files.ts";
 import { BriefReview } from "./brief-review.tsx";
+import { storedAddress } from "./document/addresses.ts";
 import { briefExtensions } from "./editor/extensions.ts";
 import { followRecord } from "./editor/follow-record.ts";
 import { FormatButtons, FormatMenu } from "./editor/format-controls.tsx";
@@ -17,6 +18,7 @@ const EDITOR_OPTIONS = {
   extensions: briefExtensions,
   editorProps: {
     attributes: { class: "brief-text", role: "textbox", "aria-label": "Brief", "aria-multiline": "true" },
+    transformPastedText: (text: string) => text.replace(/(?:qx-media|http):\/\/[^\s<>]+/g, storedAddress),
   },
 };
 
@@ -37,7 +39,8 @@ export const BriefView = memo(function BriefView({
   const { dragging, dropProps } = useFileDrop({ onFiles });
   const onPaste = (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files];
-    if (files.length === 0) return;
+    // A spreadsheet puts a picture of its cells beside them.
+    if (files.length === 0 || /<table\b/i.test(event.clipboardData.getData("text/html"))) return;
     event.preventDefault();
     event.stopPropagation();
     onFiles(files);
