@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { probeMedia, type ProbeStream, type ProbeSummary } from "../../background/video-io/index.ts";
-import { isRegularFile, resolveInside } from "../../workspace/index.ts";
+import { isRegularFile, leadsInside, resolveInside } from "../../workspace/index.ts";
 import { OperationError } from "./operation-error.ts";
 
 export interface ResolvedInput {
@@ -9,7 +9,10 @@ export interface ResolvedInput {
   info: ProbeSummary;
 }
 
-/** Finds and probes workspace files. A playlist counts as a file that FFmpeg can't read, whatever its name. */
+/**
+ * Finds and probes workspace files. A playlist counts as a file that FFmpeg can't read, whatever its name, and so does
+ * a text, such as subtitles, that a link leads to outside the workspace.
+ */
 export const resolveInputs = (root: string, paths: readonly string[]): Promise<ResolvedInput[]> =>
   Promise.all(
     paths.map(async (rel) => {
@@ -17,7 +20,11 @@ export const resolveInputs = (root: string, paths: readonly string[]): Promise<R
       if (!isRegularFile(abs)) throw new OperationError(`File not found: ${rel}`);
       const info = await probeMedia(abs).catch(() => null);
       // ffprobe takes anything that is named like a picture for one, of no size.
-      if (!info?.streams.some((stream) => stream.type !== "video" || stream.width > 0)) {
+      const isMedia = info?.streams.some(
+        (stream) =>
+          stream.type === "audio" || (stream.type === "video" ? stream.width > 0 : leadsInside(root, rel)),
+      );
+      if (!info || !isMedia) {
         throw new OperationError(`${rel} isn't a video, audio, or image file FFmpeg can read.`);
       }
       return { abs, info: await withUprightSize(abs, info) };

@@ -1,4 +1,5 @@
 /** The tools that inspect and edit media files with FFmpeg. A stopped turn cancels their runs. */
+import fs from "node:fs";
 import { z } from "zod";
 import {
   analyzeInput,
@@ -15,10 +16,11 @@ import {
   runRawFfmpeg,
   type MediaAnalysis,
 } from "../../../media/index.ts";
-import { metaPath, META_DIR, resolveInside } from "../../../workspace/index.ts";
+import { LAYOUT, metaPath, META_DIR, resolveInside } from "../../../workspace/index.ts";
 import { normalisePath } from "../../paths.ts";
+import { NOT_TEXT, readUtf8 } from "../../text-files.ts";
 import { errorOutput, imagePart, textPart } from "../model-output.ts";
-import { tool, type ModelOutput, type Refusal, type ToolContext } from "../tool.ts";
+import { tool, type ModelOutput, type Refusal, type ToolCall, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
 export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext, writes: Writes) => ({
@@ -86,15 +88,42 @@ export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext
       "Refused: URLs and protocols, the input and overwrite options (-i, -y), filter scripts, the movie, amovie and sendcmd filters, more than one output, and files outside the workspace; a relative path inside a filter is a workspace path. " +
       "Source filters such as color or sine work inside a filter graph. A failure returns FFmpeg's last error lines: fix the arguments and try again. Prefer edit_media when it covers the job.",
     inputSchema: runFfmpegInput,
-    execute: ({ inputs, args, output }, { abortSignal }) =>
-      writes.exclusive([writes.outputPath(output)], () =>
-        runRawFfmpeg({ root, inputs, args, output, signal: abortSignal }).then(({ path, info }) => {
-          onChanged([path]);
-          return { ok: true, path, info, message: `Wrote ${path}. The inputs are unchanged.` };
-        }, failure),
-      ),
+    execute: ({ inputs, args, output }, call) =>
+      writes.exclusive([writes.outputPath(output)], () => {
+        const addFile = (path: string, source: string) => addWritten(root, writes, call, path, source);
+        return runRawFfmpeg({ root, inputs, args, output, addFile, signal: call.abortSignal }).then(
+          ({ path, info }) => {
+            onChanged([path]);
+            return { ok: true, path, info, message: `Wrote ${path}. The inputs are unchanged.` };
+          },
+          failure,
+        );
+      }),
   }),
 });
+
+/** Adds a file that an FFmpeg filter has written, with the guards and the review of one from write_file. */
+async function addWritten(
+  root: string,
+  writes: Writes,
+  call: ToolCall,
+  given: string,
+  source: string,
+): Promise<void> {
+  const path = writes.path(given);
+  const refusal = await writes.exclusive([path], () => {
+    const locked = writes.stageGuard(path);
+    if (locked) return locked;
+    // Only text can be reviewed.
+    if (readUtf8(source) === NOT_TEXT && !path.startsWith(`${LAYOUT.assets}/`))
+      return { error: `${path} isn't text. Have the filter write it under assets/.` };
+    writes.snapshot(path, "create", call);
+    fs.copyFileSync(source, resolveInside(root, path), fs.constants.COPYFILE_EXCL);
+    writes.changed([path]);
+    return undefined;
+  });
+  if (refusal) throw new Error(refusal.error);
+}
 
 /** The pictures lie in a cache, and one that was pruned is left out. */
 async function analysisOutput(root: string, { images = [], ...facts }: MediaAnalysis): Promise<ModelOutput> {

@@ -1,5 +1,4 @@
 import fs from "node:fs";
-import os from "node:os";
 import path from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { runRawFfmpeg, type RawRequest } from "../../index.ts";
@@ -13,14 +12,11 @@ afterAll(() => fs.rmSync(root, { recursive: true }));
 fs.writeFileSync(path.join(root, "assets/look.cube"), "LUT_1D_SIZE 2\n1 1 1\n0 0 0\n");
 fs.writeFileSync(path.join(root, "assets/it's.srt"), "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
 fs.writeFileSync(path.join(root, "assets/list.srt"), "ffconcat version 1.0\nfile clip.mp4\n");
-fs.writeFileSync(path.join(root, "transforms.trf"), "");
-fs.symlinkSync(os.tmpdir(), path.join(root, "assets/away"), "junction");
 
 const OUTPUT = "would be read as another output file";
 const PROTOCOL = "names a protocol or URL";
 const FILTER = "zmq filters aren't allowed";
 const FILE = "must be a workspace path";
-const EXISTS = "already exists";
 const EXTRA = "extra files";
 
 test.each([
@@ -30,7 +26,6 @@ test.each([
   ["-noreport", "sets logging and progress"],
   ["-progress:1 log", "sets logging and progress"],
   ["-vstats_file:v log", EXTRA],
-  ["-print_graphs_file log", EXTRA],
   ["-/vf graph.txt", "from a file"],
   ["-f HLS", "-f HLS isn't allowed"],
   ["-f:v tee", "-f tee isn't allowed"],
@@ -58,17 +53,13 @@ test.each([
   ["-vf drawtext=/text=notes.txt", "from a file"],
   ["-vf curves=plot=/tmp/x", FILE],
   ["-lavfi libvmaf=model=path=/etc/x", FILE],
-  ["-vf curves=plot=assets/away/x", FILE],
-  ["-vf curves=plot=assets/clip.mp4", EXISTS],
-  ["-lavfi psnr=assets/clip.mp4", EXISTS],
-  ["-vf metadata=print:file=assets/clip.mp4", EXISTS],
-  ["-vf vidstabdetect", EXISTS],
-  ["-x264-params crf=20:dump_yuv=x", EXTRA],
-  ["-x264opts cqm=x", EXTRA],
-  ["-x265-params:v c'sv'=x", EXTRA],
-  ["-svtav1-params unknown=/tmp/x", EXTRA],
+  ["-vf ddagrab=0", "records the screen"],
+  ["-vf metadata=print:file=udplite\\\\:host\\\\:9", PROTOCOL],
+  ["-print_graphs_file /tmp/x", EXTRA],
+  ["-x264-params crf=20:dump_yuv='/t'mp/x", EXTRA],
+  ["-x265-params:v csv=a/../../x", EXTRA],
 ])("refuses %s", (command, message) => {
-  expect(() => checkFfmpegArgs({ root, args: command.split(" ") })).toThrow(message);
+  expect(() => checkFfmpegArgs(command.split(" "))).toThrow(message);
 });
 
 let count = 0;
@@ -78,6 +69,7 @@ const raw = (args: string[], rest: Partial<RawRequest> = {}) =>
     inputs: ["assets/clip.mp4", "assets/clip.mp4"],
     args,
     output: `assets/out-${(count += 1)}.mp4`,
+    addFile: (rel, source) => fs.promises.copyFile(source, path.join(root, rel)),
     ...rest,
   });
 

@@ -19,10 +19,10 @@ export async function checkReading(
   // An argument may hold lines that look like some of these. They can add a file, but not hide one.
   const lines = stderr.split(/\r?\n/);
   const end = lines.findLastIndex((line) => line.startsWith(`Reading option '${STOP}'`));
-  if (end < 0) throw new Error(`FFmpeg failed: ${lastLines(stderr, 3)}`);
+  if (end < 0) throw new Error(`FFmpeg failed: ${lastLines(stderr.split("' ...").at(-1)!, 3)}`);
   const files = lines.slice(0, end).filter((line) => /matched as (input|output) url/.test(line));
   const [extra] = files.slice(inputCount, -1);
-  if (extra) throw secondOutput(/^Reading option '(.*)' \.\.\./.exec(extra)?.[1] ?? extra);
+  if (extra) throw secondOutput(/.*Reading option '(.*)' \.\.\./.exec(extra)?.[1] ?? extra);
   if (lines[end - 1] !== `Reading option '${args.at(-1)}' ... matched as output url.`)
     throw new OperationError(`${args.at(-2)} needs a value.`);
 }

@@ -1,14 +1,16 @@
+import fs from "node:fs";
+import path from "node:path";
 import { probeMedia, type ProbeSummary } from "../../../background/video-io/index.ts";
 import { inputArgs, runFfmpeg } from "../../../render/ffmpeg/index.ts";
-import { toRel } from "../../../workspace/index.ts";
 import { assertWhole, resolveInputs } from "../inputs.ts";
 import { runJob } from "../jobs.ts";
 import { OperationError } from "../operation-error.ts";
 import { ALL_KINDS, checkOutput } from "../outputs.ts";
 import { produceNew } from "../produce.ts";
 import type { GraphFilter } from "./graph.ts";
-import { checkFfmpegArgs } from "./guard.ts";
+import { checkFfmpegArgs, filterFiles } from "./guard.ts";
 import { checkReading } from "./reading.ts";
+import { fillScratch, writtenFiles } from "./scratch.ts";
 
 export interface RawRequest {
   root: string;
@@ -17,6 +19,8 @@ export interface RawRequest {
   /** Everything between the inputs and the output. A relative path in a filter is a workspace path. */
   args: readonly string[];
   output: string;
+  /** Puts a copy of a further file, such as a filter's statistics, at a free workspace path, or throws. */
+  addFile: (rel: string, source: string) => Promise<void>;
   signal?: AbortSignal;
   timeoutMs?: number;
 }
@@ -27,12 +31,13 @@ export const runRawFfmpeg = ({
   inputs,
   args,
   output,
+  addFile,
   signal,
   timeoutMs = 10 * 60_000,
 }: RawRequest): Promise<{ path: string; info: ProbeSummary }> =>
   runJob(signal, async (signal) => {
     if (inputs.length === 0) throw new OperationError("List at least one input file.");
-    const filters = checkFfmpegArgs({ root, args });
+    const filters = checkFfmpegArgs(args);
     const sources = await resolveInputs(root, inputs);
     // That filter opens its file as ffmpeg opens an input, and would follow a playlist.
     await resolveInputs(root, filters.flatMap(subtitleFiles));
@@ -45,13 +50,17 @@ export const runRawFfmpeg = ({
 
     const limit = AbortSignal.timeout(timeoutMs);
     const made = await produceNew({ root, rel }, async (file) => {
+      const scratch = path.join(path.dirname(file), "scratch");
+      fs.mkdirSync(scratch);
+      const named = filters.flatMap(filterFiles);
+      await fillScratch(scratch, root, named);
       const files = sources.flatMap(({ abs }) => inputArgs(abs));
       // Relative, so that a "%" in the workspace's own path can't make it a pattern.
-      const command = ["-nostdin", "-y", ...files, ...args, toRel(root, file)];
+      const command = ["-nostdin", "-y", ...files, ...args, `../${path.basename(file)}`];
       await checkReading(command, sources.length, signal);
       const stderr = await runFfmpeg({
         args: command,
-        cwd: root,
+        cwd: scratch,
         signal: AbortSignal.any([signal, limit]),
       }).catch((error) => {
         if (!limit.aborted) throw error;
@@ -60,6 +69,8 @@ export const runRawFfmpeg = ({
         );
       });
       assertWhole(sources, stderr);
+      for (const written of writtenFiles(scratch, root, named))
+        await addFile(written, path.join(scratch, written));
     });
     return { path: rel, info: await probeMedia(made) };
   });
