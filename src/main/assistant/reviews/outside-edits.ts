@@ -1,6 +1,6 @@
 import path from "node:path";
 import { isTracked } from "../../../shared/assistant/reviews.ts";
-import { LAYOUT, resolveInside, wroteRecently, type Workspace } from "../../workspace/index.ts";
+import { existsInside, LAYOUT, resolveInside, wroteRecently, type Workspace } from "../../workspace/index.ts";
 import { MAX_FILE_BYTES, NOT_TEXT, readUtf8, statOf } from "../text-files.ts";
 import { OUTSIDE_EDIT } from "./reviews.ts";
 
@@ -29,7 +29,7 @@ export class ExternalEditTracker {
   handle(paths: readonly string[], now = Date.now()): string[] {
     const { root, db } = this.#workspace;
     const edited: string[] = [];
-    for (const rel of new Set(paths.filter(isTracked))) {
+    for (const rel of new Set(paths.flatMap((path) => this.#trackedAt(path)))) {
       const [before, text] = [this.#remembered(rel), this.#read(rel)];
       this.#seen.set(rel, text);
       if (text === before || wroteRecently(path.join(root, rel), now)) continue;
@@ -40,6 +40,13 @@ export class ExternalEditTracker {
       edited.push(rel);
     }
     return edited;
+  }
+
+  /** The watcher reports a folder that has gone, or got another name, without the files that lay in it. */
+  #trackedAt(rel: string): string[] {
+    if (isTracked(rel)) return [rel];
+    if (existsInside(this.#workspace.root, rel)) return [];
+    return [...this.#seen.keys()].filter((file) => file.startsWith(`${rel}/`));
   }
 
   /** The walk skips hidden names, so such a file may have been there all along. */

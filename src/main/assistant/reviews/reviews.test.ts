@@ -173,6 +173,22 @@ describe("outside edits", () => {
     expect(workspace.db.getReview(path)).toEqual(review);
   });
 
+  test("a renamed folder gets its old name back with all that it held", async () => {
+    workspace.put("components/old/deep/A.tsx", "a");
+    const files = () => fs.globSync("{components,videos}/**/*.*", { cwd: workspace.root });
+    const before = files();
+    const tracker = new ExternalEditTracker(workspace);
+    const changed: string[] = [];
+    workspace.watch((paths) => void changed.push(...paths));
+    for (const folder of ["components/old", "videos/demo"]) {
+      fs.renameSync(workspace.file(folder), workspace.file(`${folder}-2`));
+    }
+    await expect.poll(() => changed, { timeout: 20_000 }).toContain("videos/demo-2/video.json");
+    tracker.handle(changed, Date.now() + 60_000);
+    undoReview(workspace);
+    expect(files().sort()).toEqual(before.sort());
+  });
+
   test("a brief's new heading becomes the video's title, and a deleted brief stays deleted", () => {
     const brief = "videos/demo/brief.md";
     const handle = assistantHooks.trackEdits!(workspace);
