@@ -35,8 +35,18 @@ export function requireOwnFile(root: string, rel: string): void {
 /** Also in the spellings that Windows takes for it. */
 const GIT_FOLDER = /(^|\/)(\.git[. ]*(:[^/]*)?|git~\d)(\/|$)/i;
 
-/** Like `normalisePath`, and refuses Git's folder, whose files run commands; also where a link leads into it. */
+/** Like `outputPath`, for a file that is changed, moved or deleted. Ask right before the write: links come and go. */
 export function writablePath(root: string, given: string): string {
+  const rel = outputPath(root, given);
+  requireOwnFile(root, rel);
+  return rel;
+}
+
+/**
+ * Like `normalisePath`, for a new media file, whose folder may be a link to another disk. Refuses Git's folder, whose
+ * files run commands; also where a link leads into it.
+ */
+export function outputPath(root: string, given: string): string {
   const rel = normalisePath(root, given);
   let existing = path.join(root, rel);
   while (existing !== root && !fs.existsSync(existing)) existing = path.dirname(existing);

@@ -31,6 +31,9 @@ export async function writeGenerated(
   return toRel(root, await placeFile(wanted, (file) => fs.promises.writeFile(file, bytes)));
 }
 
+/** Whether a file has a name as `writeGenerated` gives it, which ends with the time. */
+export const hasGeneratedName = (file: string): boolean => /-\d{13}\.\w+$/.test(file);
+
 /**
  * Deletes a generated file that another has replaced, if it lies in one of the folders. It stays while anything
  * names it, since undo or the timeline would point at nothing, and whenever that can't be told.
@@ -44,7 +47,7 @@ export function removeReplaced(
   try {
     const file = resolveInside(workspace.root, previous);
     const rel = toRel(workspace.root, file);
-    if (!folders.some((folder) => rel.startsWith(`${folder}/`))) return;
+    if (!hasGeneratedName(rel) || !folders.some((folder) => rel.startsWith(`${folder}/`))) return;
     // Behind a linked folder lie somebody's own files.
     if (toRel(realPath(workspace.root), realPath(file)) !== rel) return;
     if (!isNamed(workspace, path.basename(file))) fs.rmSync(file);

@@ -33,7 +33,8 @@ export const copyFrom =
   (destination) =>
     fs.promises.copyFile(source, destination, fs.constants.COPYFILE_FICLONE);
 
-function freeName(wanted: string): string {
+/** The wanted name, or the next free one after it. A link to nothing takes its name too. */
+export function freeName(wanted: string): string {
   const dot = path.basename(wanted).lastIndexOf(".");
   const extension = dot < 0 ? "" : path.basename(wanted).slice(dot);
   const stem = extension ? wanted.slice(0, -extension.length) : wanted;

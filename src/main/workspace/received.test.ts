@@ -116,21 +116,6 @@ test.each([
   }
 });
 
-test("a stored review can't have its undo write outside the workspace", () => {
-  const paths = [
-    "assets/home/song.wav",
-    "assets/home/new/file",
-    "dangling",
-    "../outside/song.wav",
-    "new/own.txt",
-  ];
-  fs.symlinkSync(outside(), at("assets/home"));
-  fs.symlinkSync(outside("new.txt"), at("dangling"));
-  const { db } = open();
-  for (const path of paths) db.ensureReviewBaseline({ path, baseline: "planted", conversationId: "a" });
-  expect(open().db.listReviews()).toMatchObject([{ path: "new/own.txt" }]);
-});
-
 test("a write doesn't replace what is no regular file", () => {
   execFileSync("mkfifo", [outside("pipe")]);
   fs.symlinkSync(outside("pipe"), at("notes.txt"));

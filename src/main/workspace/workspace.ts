@@ -326,18 +326,12 @@ function explained(root: string, open: () => Workspace): Workspace {
 function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace {
   try {
     workspace.ensureLayout();
-    dropReviewsLeadingOutside(workspace);
     if (withStarter) workspace.writeStarter();
     return workspace;
   } catch (error) {
     workspace.close();
     throw error;
   }
-}
-
-/** Undoing writes a review's stored text to its path, and the database may have come with the folder. */
-function dropReviewsLeadingOutside({ root, db }: Workspace): void {
-  for (const review of db.listReviews()) if (!leadsInside(root, review.path)) db.resolveReview(review.path);
 }
 
 const manifestFile = (root: string): string => metaPath(root, MANIFEST);

@@ -116,6 +116,39 @@ test("what isn't UTF-8 gets no review, and is never deleted as a new file", asyn
   expect([workspace.has("a.png"), workspace.has("b.png")]).toEqual([false, true]);
 });
 
+test("a stored review is used only while its path may be written", async () => {
+  using home = demoWorkspace();
+  home.put("key", "a private key");
+  workspace.put("own.md", "");
+  const paths = [
+    "home/key",
+    "home/new",
+    "dangling",
+    "../outside",
+    ".git/hooks/pre-commit",
+    ".ostrel/a",
+    "own.md",
+  ];
+  // The database may have come with the folder, and open reviews by itself.
+  for (const path of paths)
+    workspace.db.ensureReviewBaseline({ path, baseline: "planted", conversationId: "" });
+  workspace.put("clip.mp4", LATIN_1);
+  workspace.db.ensureReviewBaseline({ path: "clip.mp4", baseline: null, conversationId: "" });
+  workspace.db.setReviewOrigin("clip.mp4", "home/clip.mp4");
+  fs.symlinkSync(home.root, workspace.file("home"));
+  fs.symlinkSync(home.file("new"), workspace.file("dangling"));
+
+  expect(await listed()).toEqual(["own.md"]);
+  expect(await reviewDiff(workspace, "home/key")).toBeNull();
+  expect(undoReview(workspace)).toEqual(["own.md"]);
+  expect([home.readText("key"), home.has("new"), home.has("clip.mp4")]).toEqual([
+    "a private key",
+    false,
+    false,
+  ]);
+  expect([workspace.readText("own.md"), workspace.has(".git")]).toEqual(["planted", false]);
+});
+
 test("a listing drops an unchanged row, unless a tool still runs or has just written", async () => {
   for (const path of ["same.md", "held.md", "late.md"]) recordBaseline(workspace, path, "chat");
   change("other.md", "x");
@@ -170,7 +203,7 @@ describe("outside edits", () => {
     if (after) workspace.put(path, after);
     else fs.rmSync(workspace.file(path));
     expect(tracker.handle([path, path, "assets/a.png"])).toEqual(review ? [path] : []);
-    expect(workspace.db.getReview(path)).toEqual(review);
+    expect(workspace.db.getReview(path)).toEqual(review && expect.objectContaining(review));
   });
 
   test("a renamed folder gets its old name back with all that it held", async () => {

@@ -3,10 +3,20 @@
  * unreviewed change, the baseline; the current text is always the file on disk.
  */
 import fs from "node:fs";
+import { dirname } from "node:path";
 import { setImmediate as nextTask } from "node:timers/promises";
 import type { PendingReview, ReviewDiff } from "../../../shared/assistant/reviews.ts";
-import { resolveInside, type ReviewRow, type Workspace } from "../../workspace/index.ts";
+import {
+  freeName,
+  isLink,
+  isRegularFile,
+  resolveInside,
+  temporaryFor,
+  type ReviewRow,
+  type Workspace,
+} from "../../workspace/index.ts";
 import { NOT_TEXT, readUtf8 } from "../text-files.ts";
+import { orNull } from "../texts.ts";
 import { retitleVideos, writablePath } from "../paths.ts";
 import { applyHunk, reviewHunks, reviewStats, reviewVersion } from "./diff-jobs.ts";
 import type { DiffStats, TextPair } from "./diff.ts";
@@ -24,6 +34,17 @@ export function recordBaseline(workspace: Workspace, path: string, conversationI
   if (workspace.db.getReview(path)) return;
   const baseline = readCurrent(workspace, path);
   if (baseline !== NOT_TEXT) workspace.db.ensureReviewBaseline({ path, baseline, conversationId });
+}
+
+/** Opens the reviews of a file that is about to move to a free path. The one there knows the file's old name. */
+export function recordMove(workspace: Workspace, from: string, to: string, conversationId: string): void {
+  const { db } = workspace;
+  for (const path of [from, to]) recordBaseline(workspace, path, conversationId);
+  const before = db.getReview(from);
+  const isNewText = before?.baselineExists === false && readCurrent(workspace, from) !== NOT_TEXT;
+  const home = before?.movedFrom ?? (isNewText ? null : from);
+  db.setReviewOrigin(from, null);
+  db.setReviewOrigin(to, home === to ? null : home);
 }
 
 /** The files that running tools are going to write. By folder: a tool may outlast the closing of its workspace. */
@@ -78,7 +99,7 @@ async function computeListing(workspace: Workspace): Listing {
   requireOpen(workspace);
   const reviews: PendingReview[] = [];
   const unchanged: string[] = [];
-  for (const row of workspace.db.listReviews()) {
+  for (const row of [...openReviews(workspace)]) {
     await nextTask();
     const current = readCurrent(workspace, row.path);
     if (isUnchanged(row, current)) {
@@ -107,7 +128,7 @@ async function computeListing(workspace: Workspace): Listing {
 
 /** Null when the file has no review. */
 export async function reviewDiff(workspace: Workspace, path: string): Promise<ReviewDiff | null> {
-  const row = workspace.db.getReview(path);
+  const [row] = openReviews(workspace, path);
   if (!row) return null;
   const current = readCurrent(workspace, path);
   const texts = textsOf(row, current);
@@ -123,14 +144,15 @@ export async function reviewDiff(workspace: Workspace, path: string): Promise<Re
 
 /** Accepts one file's change, or all. No file is touched. */
 export function keepReview(workspace: Workspace, path?: string): void {
-  for (const row of rowsOf(workspace, path)) closeReview(workspace, row.path);
+  for (const row of openReviews(workspace, path)) closeReview(workspace, row.path);
 }
 
 /** Restores one file, or all, and returns their paths. Stops at the first that can't be written. */
 export function undoReview(workspace: Workspace, path?: string): string[] {
   const undone: string[] = [];
+  using _moved = moveBack(workspace, path);
   try {
-    for (const row of rowsOf(workspace, path)) {
+    for (const row of openReviews(workspace, path)) {
       if (!isUnchanged(row, readCurrent(workspace, row.path))) {
         writeCurrent(workspace, row.path, row.baselineExists ? row.baseline : null);
       }
@@ -152,9 +174,9 @@ export async function resolveHunk(
   version: string,
 ): Promise<{ stale: boolean }> {
   const textsOnShow = () => {
-    const row = workspace.db.getReview(path);
-    const current = row && readCurrent(workspace, path);
-    const texts = row && current !== NOT_TEXT && textsOf(row, current);
+    const [row] = openReviews(workspace, path);
+    const current = row ? readCurrent(workspace, path) : NOT_TEXT;
+    const texts = row && current !== NOT_TEXT ? textsOf(row, current) : null;
     return texts && reviewVersion(texts) === version ? texts : null;
   };
   const texts = textsOnShow();
@@ -175,23 +197,70 @@ export async function resolveHunk(
 
 // ── The two texts ───────────────────────────────────────────────────────────────────────────────────────
 
-type Baseline = Pick<ReviewRow, "baseline" | "baselineExists">;
+type Baseline = Pick<ReviewRow, "baseline" | "baselineExists" | "movedFrom">;
 type Current = ReturnType<typeof readUtf8>;
 
-const rowsOf = (workspace: Workspace, path?: string): ReviewRow[] =>
-  workspace.db.listReviews().filter((row) => !path || row.path === path);
+/**
+ * The reviews of files that may be written, all or one path's. The database may have come with the folder and name any
+ * path, and undoing one file may change where the next one leads: so each is vetted when its turn comes.
+ */
+function* openReviews({ root, db }: Workspace, path?: string): Generator<ReviewRow> {
+  const mayWrite = (file: string) => orNull(() => writablePath(root, file)) !== null;
+  for (const row of path ? [db.getReview(path)] : db.listReviews()) {
+    if (row && mayWrite(row.path) && mayWrite(row.movedFrom ?? row.path)) yield row;
+  }
+}
 
 const readCurrent = ({ root }: Workspace, path: string): Current => readUtf8(resolveInside(root, path));
 
 function writeCurrent(workspace: Workspace, path: string, text: string | null): void {
-  const rel = writablePath(workspace.root, path);
-  if (text === null) fs.rmSync(resolveInside(workspace.root, rel), { force: true });
-  else workspace.writeText(rel, text);
+  if (text !== null) return workspace.writeText(path, text);
+  const file = resolveInside(workspace.root, path);
+  fs.rmSync(file, { force: true });
+  removeEmptied(workspace, file);
+}
+
+/** Removes the folders that held nothing but a file that has gone. */
+function removeEmptied(workspace: Workspace, file: string): void {
+  let folder = dirname(file);
+  while (folder !== workspace.root && fs.readdirSync(folder).length === 0) {
+    fs.rmdirSync(folder);
+    folder = dirname(folder);
+  }
+  workspace.ensureLayout();
+}
+
+/**
+ * Gives moved files their old names, except for texts that their old name's review restores. A file whose old name is
+ * taken waits until disposal, since undoing may free it; if it doesn't, the name is counted on.
+ */
+function moveBack(workspace: Workspace, path?: string): Disposable {
+  const { root, db } = workspace;
+  using waiting = new DisposableStack();
+  const isThere = (file: string) => isRegularFile(file) && !isLink(file);
+  // Listed before any of them moves: one may return to where another, deleted since, had been moved.
+  const reviews = [...openReviews(workspace, path)].filter((row) => isThere(resolveInside(root, row.path)));
+  for (const { path: moved, movedFrom } of reviews) {
+    if (!movedFrom) continue;
+    const file = resolveInside(root, moved);
+    const home = resolveInside(root, movedFrom);
+    const isFree = freeName(home) === home;
+    const isRestored = !isFree || db.getReview(movedFrom)?.baselineExists;
+    if (isRestored && readCurrent(workspace, moved) !== NOT_TEXT) continue;
+
+    fs.mkdirSync(dirname(home), { recursive: true });
+    const next = isFree ? home : temporaryFor(home);
+    fs.renameSync(file, next);
+    db.setReviewOrigin(moved, null);
+    removeEmptied(workspace, file);
+    if (!isFree) waiting.defer(() => fs.renameSync(next, freeName(home)));
+  }
+  return waiting.move();
 }
 
 /** A picture that has taken the name of a new text isn't that text: undoing mustn't delete it. */
-const isUnchanged = ({ baseline, baselineExists }: Baseline, current: Current): boolean =>
-  baselineExists ? current === baseline : typeof current !== "string";
+const isUnchanged = ({ baseline, baselineExists, movedFrom }: Baseline, current: Current): boolean =>
+  baselineExists ? current === baseline : typeof current !== "string" && !(movedFrom && current);
 
 const textsOf = ({ baseline }: Baseline, current: Current): TextPair => ({
   baseline,
@@ -201,7 +270,8 @@ const textsOf = ({ baseline }: Baseline, current: Current): TextPair => ({
 /** A file that has stopped being text can be restored only as a whole. */
 async function statsOf(row: Baseline, current: Current): Promise<DiffStats> {
   if (current !== NOT_TEXT) return reviewStats(textsOf(row, current));
-  return { added: 0, removed: row.baseline.split("\n").length, hunks: 1, large: true };
+  const removed = row.baselineExists ? row.baseline.split("\n").length : 0;
+  return { added: 0, removed, hunks: 1, large: true };
 }
 
 function requireOpen(workspace: Workspace): void {

@@ -73,4 +73,10 @@ test("linked pictures, and links within the workspace, keep working", async () =
 
   fs.symlinkSync("components/TitleCard.tsx", workspace.file("Card.tsx"));
   expect((await set.call("read_file", { path: "Card.tsx" })).content).toContain("export default");
+  for (const call of [
+    set.call("move_file", { from: "Card.tsx", to: "components/Card.tsx" }),
+    set.call("delete_file", { path: "Card.tsx", reason: "" }),
+  ]) {
+    await expect(call).rejects.toThrow("Path is a link");
+  }
 });

@@ -1,10 +1,10 @@
 import { lockedChanges } from "../../../shared/narration/recorded-sections.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
 import { previousStage, stageForPath, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
-import { resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
-import { holdReview, recordBaseline } from "../reviews/reviews.ts";
+import { isLink, resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
+import { holdReview, recordBaseline, recordMove } from "../reviews/reviews.ts";
 import { readSmallText } from "../text-files.ts";
-import { requireOwnFile, retitleVideos, writablePath } from "../paths.ts";
+import { outputPath, retitleVideos, writablePath } from "../paths.ts";
 import { createFileWriteGate, exclusiveFileWrite } from "./gate.ts";
 import type { Refusal, ToolCall, ToolContext } from "./tool.ts";
 
@@ -17,16 +17,23 @@ export class Writes {
     this.#context = context;
   }
 
-  /** Normalises the path of a file to change, move or delete; throws for one that no tool may touch. */
+  /** Normalises the path of a file to change; throws for one that no tool may touch. */
   path(given: string): string {
-    const path = this.outputPath(given);
-    requireOwnFile(this.#context.workspace.root, path);
+    return writablePath(this.#context.workspace.root, given);
+  }
+
+  /** The same for a file to move or delete. A link stays where it is: from another place it would lead elsewhere. */
+  movablePath(given: string): string {
+    const path = this.path(given);
+    if (isLink(resolveInside(this.#context.workspace.root, given))) {
+      throw new Error(`Path is a link, which only the user can move or delete: ${given}`);
+    }
     return path;
   }
 
   /** The same for a new media file, whose folder may be a link to another disk. */
   outputPath(given: string): string {
-    return writablePath(this.#context.workspace.root, given);
+    return outputPath(this.#context.workspace.root, given);
   }
 
   /** Runs a write while its paths are claimed, and their reviews stay open. */
@@ -92,8 +99,16 @@ export class Writes {
   snapshot(path: string, operation: FileOperation, { toolCallId }: ToolCall): void {
     const { workspace, conversationId } = this.#context;
     recordBaseline(workspace, path, conversationId);
+    if (operation === "delete") workspace.db.setReviewOrigin(path, null);
     const before = readSmallText(resolveInside(workspace.root, path));
     workspace.db.recordSnapshot({ conversationId, toolCallId, path, operation, before });
+  }
+
+  /** The same for a file that is about to move to a free path. */
+  snapshotMove(from: string, to: string, call: ToolCall): void {
+    const { workspace, conversationId } = this.#context;
+    recordMove(workspace, from, to, conversationId);
+    this.snapshot(from, "move", call);
   }
 
   changed(paths: string[]): void {

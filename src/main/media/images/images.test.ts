@@ -123,7 +123,7 @@ test("a batch draws each frame after its neighbour's, and keeps edits made meanw
 
 test("a replaced frame goes only when nothing names it any more", async () => {
   const { service, workspace, slug } = await signedIn();
-  const OLD = "assets/images/storyboards/demo/old-1.png";
+  const OLD = "assets/images/storyboards/demo/old-1700000000000.png";
   const isThere = (rel = OLD) => existsInside(workspace.root, rel);
   const prepare = (image = OLD) => {
     workspace.writeText(image, "old");
@@ -139,7 +139,8 @@ test("a replaced frame goes only when nothing names it any more", async () => {
   };
 
   expect(await staysAfterBatch()).toBe(false);
-  expect(await staysAfterBatch("assets/images/mine.png")).toBe(true);
+  expect(await staysAfterBatch("assets/images/mine-1700000000000.png")).toBe(true);
+  expect(await staysAfterBatch("assets/images/storyboards/demo/mine.png")).toBe(true);
   expect(await staysAfterBatch("assets/images/storyboards/../../../notes.txt")).toBe(true);
   const review = { path: "videos/demo/storyboard.json", baseline: `"${OLD}"`, conversationId: null };
   expect(await staysAfterBatch(OLD, () => workspace.db.ensureReviewBaseline(review))).toBe(true);

@@ -52,7 +52,7 @@ test("a file of any earlier version is brought up to date with what it holds", (
     ]),
   );
 
-  for (let version = 1; version <= 6; version += 1) {
+  for (let version = 1; version <= 7; version += 1) {
     fs.rmSync(path.join(root, ".ostrel"), { recursive: true });
     raw((file) => {
       for (const step of MIGRATIONS.slice(0, version)) file.exec(step.sql);
@@ -74,7 +74,7 @@ test("a file of any earlier version is brought up to date with what it holds", (
     }
     db!.close();
     expect(schema()).toEqual(newest);
-    expect(raw((file) => file.prepare("PRAGMA user_version").get())).toEqual({ user_version: 7 });
+    expect(raw((file) => file.prepare("PRAGMA user_version").get())).toEqual({ user_version: 8 });
   }
 });
 
@@ -128,9 +128,9 @@ test("the first change of a file fixes what undoing restores", () => {
   open();
   db!.ensureReviewBaseline({ path: "a", baseline: "", conversationId: "outside" });
   db!.ensureReviewBaseline({ path: "a", baseline: "later", conversationId: "c" });
-  expect(db!.getReview("a")).toEqual({ baseline: "", baselineExists: true });
+  expect(db!.getReview("a")).toMatchObject({ baseline: "", baselineExists: true });
   db!.setReviewBaseline("a", "kept in part");
-  expect(db!.getReview("a")).toEqual({ baseline: "kept in part", baselineExists: true });
+  expect(db!.getReview("a")).toMatchObject({ baseline: "kept in part", baselineExists: true });
   db!.resolveReview("a");
   expect(db!.getReview("a")).toBeNull();
 });

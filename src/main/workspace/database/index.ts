@@ -16,6 +16,8 @@ export interface ReviewRow {
   /** A conversation's id, "outside", or "agent:" and a session's id. */
   conversationId: string | null;
   createdAt: string;
+  /** Where a file that isn't text lay before it was moved here. */
+  movedFrom: string | null;
 }
 
 /** The file's name in the metadata folder. */
@@ -235,19 +237,24 @@ export class WorkspaceDb {
 
   /** Oldest first. */
   listReviews(): ReviewRow[] {
-    const rows = this.all<Omit<ReviewRow, "baselineExists"> & { baselineExists: number }>(`
+    return this.reviews("ORDER BY created_at, rowid");
+  }
+
+  getReview(file: string): ReviewRow | null {
+    return this.reviews("WHERE path = ?", file)[0] ?? null;
+  }
+
+  private reviews(which: string, ...values: SQLInputValue[]): ReviewRow[] {
+    const sql = `
       SELECT path, coalesce(baseline, '') AS baseline, baseline_exists AS baselineExists,
-        conversation_id AS conversationId, created_at AS createdAt
-      FROM pending_reviews ORDER BY created_at, rowid
-    `);
+        conversation_id AS conversationId, created_at AS createdAt, moved_from AS movedFrom
+      FROM pending_reviews ${which}`;
+    const rows = this.all<Omit<ReviewRow, "baselineExists"> & { baselineExists: number }>(sql, ...values);
     return rows.map((row) => ({ ...row, baselineExists: row.baselineExists === 1 }));
   }
 
-  getReview(file: string): Pick<ReviewRow, "baseline" | "baselineExists"> | null {
-    const sql =
-      "SELECT coalesce(baseline, '') AS baseline, baseline_exists AS found FROM pending_reviews WHERE path = ?";
-    const [row] = this.all<{ baseline: string; found: number }>(sql, file);
-    return row ? { baseline: row.baseline, baselineExists: row.found === 1 } : null;
+  setReviewOrigin(file: string, movedFrom: string | null): void {
+    this.run("UPDATE pending_reviews SET moved_from = ? WHERE path = ?", movedFrom, file);
   }
 
   /** Moves the baseline on, after the user kept a part of the changes. */

@@ -91,6 +91,7 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
       );
     `,
   },
+  { version: 8, sql: "ALTER TABLE pending_reviews ADD COLUMN moved_from TEXT" },
 ];
 
 function renameStage(old: string): string {

@@ -6,6 +6,7 @@ import { resolveInside } from "../../../workspace/index.ts";
 import { NOT_TEXT, readUtf8, statOf } from "../../text-files.ts";
 import { tool, type Refusal, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
+import { isReplacedFreely } from "./generated-places.ts";
 import { importersOf, referencesTo, type ComponentUse } from "./references.ts";
 
 const pathInput = z.string().describe("Workspace-relative path");
@@ -97,7 +98,7 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
         "Relative imports in other files are only reported, in importsToFix, for you to fix.",
       inputSchema: z.object({ from: pathInput, to: pathInput }),
       execute(input, call) {
-        const [from, to] = [writes.path(input.from), writes.path(input.to)];
+        const [from, to] = [writes.movablePath(input.from), writes.path(input.to)];
         const uses = referencesTo(workspace, from);
         const updatedManifests = uses.map(({ manifest }) => manifest);
         return writes.exclusive([from, to, ...updatedManifests], () => {
@@ -108,8 +109,14 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
             throw new Error("Moving folders is not supported. Move their files one by one.");
           const refusal = writes.stageGuard(from) ?? writes.stageGuard(to) ?? writes.takesGuard(from);
           if (refusal) return refusal;
+          const slugs = workspace.listVideos().map(({ slug }) => slug);
+          if (isReplacedFreely(to, slugs) && !isReplacedFreely(from, slugs)) {
+            return {
+              error: `${to} is a name that Ostrel gives to generated files, and would replace without asking. Choose another name.`,
+            };
+          }
           const importsToFix = importersOf(workspace, from);
-          writes.snapshot(from, "move", call);
+          writes.snapshotMove(from, to, call);
           fs.mkdirSync(dirname(fileOf(to)), { recursive: true });
           fs.renameSync(fileOf(from), fileOf(to));
           for (const use of uses) {
@@ -132,7 +139,7 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
       }),
       needsApproval: true,
       execute({ path: given }, call) {
-        const path = writes.path(given);
+        const path = writes.movablePath(given);
         return writes.exclusive([path], () => {
           const stat = statOf(fileOf(path));
           if (!stat) return notFound(path);

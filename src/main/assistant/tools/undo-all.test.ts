@@ -1,0 +1,95 @@
+/** What the assistant has done to files, undone again: the workspace is as it was. */
+import fs from "node:fs";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { keepReview, listReviews, undoReview } from "../reviews/reviews.ts";
+import { toolsOf } from "../testing/tools.ts";
+import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
+import type { Tools } from "./index.ts";
+
+let workspace: DemoWorkspace;
+let set: ReturnType<typeof toolsOf>;
+beforeEach(() => {
+  workspace = demoWorkspace("video");
+  set = toolsOf(workspace);
+  for (const [path, content] of Object.entries({ "a.md": "a", "b.md": "b" })) workspace.put(path, content);
+  for (const path of ["p.png", "q.png"]) workspace.put(path, Buffer.concat([LATIN_1, Buffer.from(path)]));
+});
+afterEach(() => workspace[Symbol.dispose]());
+
+/** Every file's bytes, and every folder. */
+const state = () =>
+  Object.fromEntries(
+    fs
+      .readdirSync(workspace.root, { recursive: true, withFileTypes: true })
+      .map((item) => [`${item.parentPath}/${item.name}`, item] as const)
+      .filter(([path]) => !path.includes("/.ostrel"))
+      .sort(([one], [other]) => one.localeCompare(other))
+      .map(([path, item]) => [path, item.isFile() ? fs.readFileSync(path, "latin1") : null]),
+  );
+
+const write = (path: string): Step => ["write_file", { path, content: `new ${path}` }];
+const edit = (path: string): Step => ["edit_file", { path, old_string: "a", new_string: "edited" }];
+const move = (from: string, to: string): Step => ["move_file", { from, to }];
+const remove = (path: string): Step => ["delete_file", { path, reason: "" }];
+type Step = [keyof Tools, { path?: string; from?: string; [field: string]: unknown }];
+
+async function run([name, input]: Step) {
+  const path = input.path ?? input.from!;
+  if (workspace.has(path)) await set.call("read_file", { path });
+  return set.call(name, input);
+}
+
+test.each<[string, ...Step[]]>([
+  ["a new file that moves", write("n.txt"), move("n.txt", ".vscode/tasks.json")],
+  ["a renamed text", move("a.md", "notes/2026/c.md")],
+  ["a renamed picture", move("p.png", "brand/logo.png")],
+  ["a moved component", write("components/New.tsx"), move("components/New.tsx", "components/ui/New.tsx")],
+  ["move, then edit", move("a.md", "c.md"), edit("c.md")],
+  ["move, then delete", move("a.md", "c.md"), remove("c.md")],
+  ["edit, move and move back", edit("a.md"), move("a.md", "c.md"), move("c.md", "a.md")],
+  ["onto a deleted text", remove("a.md"), move("p.png", "a.md")],
+  ["pictures that change places", move("p.png", "t"), move("q.png", "p.png"), move("t", "q.png")],
+])("%s", async (_, ...steps) => {
+  const before = state();
+  for (const step of steps) expect((await run(step)).error).toBeUndefined();
+  const changed = state();
+  expect(changed).not.toEqual(before);
+  expect((await listReviews(workspace)).length).toBeGreaterThan(0);
+  undoReview(workspace);
+  expect(state()).toEqual(before);
+  expect(await listReviews(workspace)).toEqual([]);
+});
+
+test("a text whose old name was given up goes back there", async () => {
+  const before = state();
+  await run(move("a.md", "c.md"));
+  keepReview(workspace, "a.md");
+  undoReview(workspace, "c.md");
+  expect(state()).toEqual(before);
+});
+
+test("any history", async () => {
+  let seed = 7;
+  const random = <Item>(items: readonly Item[]): Item =>
+    items[(seed = (seed * 48271) % 2147483647) % items.length]!;
+  const paths = ["a.md", "b.md", "p.png", "q.png", "c/d", "c/e"];
+  // A folder that the assistant itself has emptied stays.
+  const files = () => Object.entries(state()).filter(([, content]) => content !== null);
+  const before = files();
+  for (let round = 0; round < 60; round += 1) {
+    const steps: Step[] = [];
+    for (let count = 0; count < 10; count += 1) {
+      const path = random(paths);
+      const isText = workspace.has(path) && !fs.readFileSync(workspace.file(path)).includes(LATIN_1);
+      const step = random(
+        [write(path), edit(path), isText ? remove(path) : write(path)].concat(
+          [1, 2, 3].map(() => move(path, random(paths))),
+        ),
+      );
+      if (!(await run(step)).error) steps.push(step);
+      if (random([true, false, false])) await listReviews(workspace);
+    }
+    undoReview(workspace);
+    expect(files(), JSON.stringify(steps)).toEqual(before);
+  }
+});
