@@ -8,8 +8,11 @@ import { formatMinutes, parseMinutes } from "./document/length.ts";
 
 test("a length is minutes, then seconds", () => {
   const lengths = {
-    "1.5": 65,
+    "1.5": 90,
+    "1.05": 65,
+    "1:5": 65,
     " 1:30 ": 90,
+    "0.5": 30,
     ".45": 45,
     "1.": 60,
     "90": 5400,
@@ -103,8 +106,10 @@ test("a save changes only what was edited, and a change from outside is followed
 test("the details are fields of their own, and a brief without a title is saved under the stored one", async () => {
   const { page, tab, documents } = await openTab("brief", { brief: brief("Text.") });
   const length = tab.getByLabel("Target length in minutes");
-  await length.fill("1.5");
-  await length.fill("1.60");
+  await length.fill("1.05");
+  await length.blur();
+  await length.selectText();
+  await page.keyboard.type("2,5");
   expect(await length.getAttribute("aria-invalid")).toBe("true");
   await tab.getByLabel("Tone").fill("Cm");
   await page.keyboard.press("ArrowLeft");

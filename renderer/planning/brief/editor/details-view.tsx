@@ -79,20 +79,25 @@ function LengthField({
   seconds: number | null;
   onChange: (seconds: number | null) => void;
 }) {
-  const [typed, setTyped] = useState<string>();
-  const isInvalid = (input: string) => input.trim() !== "" && parseMinutes({ input }) === null;
+  /** What is typed, and the length from before. */
+  const [edit, setEdit] = useState<{ input: string; before: number | null }>();
+  const isInvalid = (input = "") => input.trim() !== "" && parseMinutes({ input }) === null;
   return (
     <div className="flex items-center gap-2 text-muted">
       <input
         aria-label="Target length in minutes"
-        aria-invalid={isInvalid(typed ?? "")}
+        aria-invalid={isInvalid(edit?.input)}
         placeholder="1.30"
-        value={typed ?? formatMinutes({ seconds })}
+        value={edit?.input ?? formatMinutes({ seconds })}
         onChange={({ target: { value: input } }) => {
-          setTyped(input);
+          setEdit({ input, before: edit ? edit.before : seconds });
           if (!isInvalid(input)) onChange(parseMinutes({ input }));
         }}
-        onBlur={() => setTyped(undefined)}
+        onBlur={() => {
+          // Each valid beginning of the text was reported.
+          if (edit && isInvalid(edit.input)) onChange(edit.before);
+          setEdit(undefined);
+        }}
         className={`${FIELD} w-16 text-ink tabular-nums`}
       />
       minutes

@@ -44,6 +44,7 @@ describe("a number field", () => {
       ["drops what is no number", size(5), ["#abc", "Enter"], [], "5"],
       ["drops what was cancelled", size(5), ["#42", "Escape"], [], "5"],
       ["reports while typing", size(5, { live: true, max: 20 }), ["#42", "Escape"], [4, 20], "20"],
+      ["goes back from what is no number", size(1, { live: true }), ["#0,3", "Enter"], [0, 1], "1"],
       ["steps without a remainder", size(0.2, { step: 0.1 }), ["ArrowUp"], [0.3], "0.3"],
       ["ten steps", size(0.2, { step: 0.1 }), ["Shift+ArrowUp"], [1.2], "1.2"],
       ["a tenth of a step", size(0.2, { step: 0.1 }), ["Alt+ArrowUp"], [0.21], "0.21"],

@@ -55,6 +55,8 @@ export function NumberField({
   /** What a drag has come to, before it is reported. */
   const [scrubbed, setScrubbed] = useState<number>();
   const cancelled = useRef(false);
+  /** The value before one began to type. */
+  const before = useRef(value);
 
   // Sums of decimal fractions leave a remainder: 0.1 + 0.2 reads 0.3.
   const tidy = (number: number) => clamp(Number(number.toFixed(6)), min, max);
@@ -65,6 +67,7 @@ export function NumberField({
   };
   const nudge = (by: number) => {
     const tidied = report(value + by);
+    before.current = tidied;
     setTyped((text) => (text === undefined ? text : format(tidied)));
   };
 
@@ -94,11 +97,13 @@ export function NumberField({
 
   const leave = () => {
     // A text that was left alone may be a rounded form of the value, and reading it back would change it.
-    const isEdit = typed !== undefined && typed !== format(value) && !live && !cancelled.current;
+    const isEdit = typed !== undefined && typed !== format(value);
     const number = isEdit ? parse(typed) : undefined;
+    // Of a text that is no number, a live field has reported each beginning that was one.
+    if (live && isEdit && number === undefined) report(before.current);
+    if (!live && !cancelled.current && number !== undefined) report(number);
     cancelled.current = false;
     setTyped(undefined);
-    if (number !== undefined) report(number);
   };
   // A field that disappears with the keyboard in it is left, too.
   const disappear = useEffectEvent(() => typed !== undefined && leave());
@@ -139,7 +144,10 @@ export function NumberField({
           // Until it has the keyboard, a press is the start of a drag and places no caret.
           if (document.activeElement !== event.currentTarget) event.preventDefault();
         }}
-        onFocus={() => setTyped(format(value))}
+        onFocus={() => {
+          before.current = value;
+          setTyped(format(value));
+        }}
         onBlur={leave}
         onKeyDown={onKeyDown}
         className={classes(
