@@ -10,7 +10,7 @@ export { assistantHooks } from "./hooks.ts";
 export { suggestNextSteps } from "./next-steps.ts";
 export { cancelPlanByUser } from "./plans.ts";
 export { PROCEDURES } from "./procedures/procedures.ts";
-export { PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
+export { ENGINE_EXPORTS, PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
 export { keepReview, listReviews, resolveHunk, reviewDiff, undoReview } from "./reviews/reviews.ts";
 export type { Tools } from "./tools/index.ts";
 export type { Tool } from "./tools/tool.ts";

@@ -2,6 +2,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
+import { ENGINE_EXPORTS } from "../../assistant/index.ts";
 import type { Guide } from "../guides.ts";
 
 /** Raise it when a text, guide, schema or component type changes: prepared workspaces are then rewritten as they open. */
@@ -12,6 +13,7 @@ const RULE_FILES = ["ostrel.mdc", "ostrel-components.mdc", "ostrel-video-files.m
 export const readmeMd = ({ cli, guides }: { cli: string | null; guides: readonly Guide[] }): string =>
   fill("workspace-readme.md", {
     CLI: cliLine(cli),
+    ENGINE_EXPORTS,
     VOICE_ID: DEFAULT_ELEVENLABS_VOICE.voiceId,
     VOICE_NAME: DEFAULT_ELEVENLABS_VOICE.name,
     GUIDES: guides

@@ -15,9 +15,13 @@ export const readProse = (name: string): string =>
   fs
     .readFileSync(path.join(import.meta.dirname, `${name}.md`), "utf8")
     .replace("{{VIDEO_MODELS}}", videoModelTable)
+    .replace("{{ENGINE_EXPORTS}}", () => ENGINE_EXPORTS)
     .replaceAll("{{VOICE_ID}}", DEFAULT_ELEVENLABS_VOICE.voiceId)
     .replaceAll("{{VOICE_NAME}}", DEFAULT_ELEVENLABS_VOICE.name)
     .trim();
+
+/** How every export of the modules that a component can import is called. */
+export const ENGINE_EXPORTS = readProse("engine-exports");
 
 const readAll = <Id extends string>(folder: string, ids: readonly Id[]) =>
   Object.fromEntries(ids.map((id) => [id, readProse(`${folder}/${id}`)])) as Readonly<Record<Id, string>>;

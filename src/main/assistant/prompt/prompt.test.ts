@@ -3,12 +3,13 @@ import { expect, test } from "vitest";
 import { z } from "zod";
 import * as core from "../../../../stage/engine/core/index.ts";
 import * as media from "../../../../stage/engine/media/index.ts";
+import * as transitions from "../../../../stage/engine/transitions/index.ts";
 import type { PresenceClip, StudioPresence } from "../../../shared/assistant/chat.ts";
 import { availableVideoModels } from "../../../shared/media/video-models.ts";
 import type { StageId } from "../../../shared/workspace/workflow.ts";
 import { toolsOf } from "../testing/tools.ts";
 import { demoWorkspace, type DemoWorkspace } from "../testing/workspace.ts";
-import { practiceGuideText, selectPracticeGuides } from "./guides.ts";
+import { ENGINE_EXPORTS, practiceGuideText, selectPracticeGuides } from "./guides.ts";
 import { componentBlock, studioBlock } from "./presence.ts";
 import { buildSystemPrompt, type PromptInput } from "./system-prompt.ts";
 
@@ -59,6 +60,15 @@ test("every tool, input, import and video model that the prose names exists", ()
   expect(availableVideoModels().map(({ id }) => id)).toEqual(expect.arrayContaining(models));
   expect(promptOf(workspace, { view: "script" }).stable + promptOf(workspace).stable).not.toMatch(
     /\{\{[A-Z]/,
+  );
+});
+
+test("the prompt has every export of the engine, and no other", () => {
+  const listed = ENGINE_EXPORTS.matchAll(/`<?(\w[\w.]*)/g).map(([, name]) => name!);
+  const members = Object.keys(core.Easing).map((name) => `Easing.${name}`);
+  const all = [core, media, transitions].flatMap((module) => Object.keys(module));
+  expect(new Set(listed.filter((name) => name !== "ostrel"))).toEqual(
+    new Set([...all, ...members, "Series.Sequence"]),
   );
 });
 
