@@ -42,13 +42,20 @@ export function decodeArgs({
 }): string[] {
   // An even rate comes first, so that frame numbers are times. Frame n must be the same picture wherever decoding
   // begins. So a seek keeps the frames before its time, of which one may still be showing, and keeps the file's own
-  // times: shifted ones are rounded anew, and at a variable rate some pictures then fall on a neighbouring frame.
+  // times: shifted ones are rounded anew, and at a variable rate some pictures then fall on a neighbouring frame. The
+  // filter alone keeps the rate even, also before a late first frame: from version 7 on, ffmpeg may drop frames by
+  // another rate that it guesses.
   const seek = ["-copyts", "-start_at_zero", "-noaccurate_seek", "-ss", (start / info.fps).toFixed(6)];
   const fromStart = start > 0 && `trim=start_pts=${start},setpts=PTS-${start}`;
   return [
     ...(start > 0 ? seek : []),
     ...[...inputArgs(file), "-an", "-sn"],
-    ...["-vf", [`fps=${info.fps}`, fromStart, filters].filter(Boolean).join(","), "-fps_mode", "cfr"],
+    ...[
+      "-vf",
+      [`fps=${info.fps}:start_time=0`, fromStart, filters].filter(Boolean).join(","),
+      "-fps_mode",
+      "passthrough",
+    ],
     ...["-frames:v", String(count), "-f", "rawvideo", "-pix_fmt", pixFmt, "-"],
   ];
 }

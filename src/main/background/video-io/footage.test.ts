@@ -31,7 +31,11 @@ beforeAll(async () => {
     ...["-vf", "scale=out_color_matrix=bt709,format=yuv420p", "-colorspace", "bt709"],
     file("red.mp4"),
   );
-  await make("-i", file("red.mp4"), "-c", "copy", "-metadata:s:v", "rotate=90", file("turned.mp4"));
+  // No option writes the turn in every version of ffmpeg: it is a matrix in the first track's header.
+  const turned = readFileSync(file("red.mp4"));
+  const matrix = [0, 0x10000, 0, -0x10000, 0, 0];
+  matrix.forEach((value, index) => turned.writeInt32BE(value, turned.indexOf("tkhd") + 44 + 4 * index));
+  writeFileSync(file("turned.mp4"), turned);
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 

@@ -15,7 +15,8 @@ export interface PreparedInput {
 }
 
 const MAX_IMAGE_SIDE = 1280;
-const SHRINK = `scale='min(${MAX_IMAGE_SIDE},iw)':'min(${MAX_IMAGE_SIDE},ih)':force_original_aspect_ratio=decrease`;
+// Without the format, ffmpeg from version 7 on fails where no frame follows a seek.
+const SHRINK = `scale='min(${MAX_IMAGE_SIDE},iw)':'min(${MAX_IMAGE_SIDE},ih)':force_original_aspect_ratio=decrease,format=yuvj420p`;
 
 /** Returns a clip as it is, and makes everything else a JPEG in `dir`. */
 export async function materialise(root: string, input: VideoInput, dir: string): Promise<PreparedInput> {

@@ -154,7 +154,7 @@ export function withCamera(
     ...["-i", `color=s=16x16:r=60:d=${seconds},${flashes},scale=17:17`],
     ...["-itsoffset", String(soundStart + RECORDER_DELAY_SECONDS), "-f", "lavfi"],
     ...["-i", `aevalsrc='${sound}':s=48000:d=${seconds}`],
-    ..."-c:v libvpx -deadline realtime -vsync passthrough -c:a libopus -f webm -".split(" "),
+    ..."-c:v libvpx -deadline realtime -fps_mode passthrough -c:a libopus -f webm -".split(" "),
   );
   return { ...speech, webm };
 }

@@ -17,7 +17,14 @@ const make = (name: string, rate: string, ...filters: string[]) =>
   runFfmpeg({
     args: [
       ...["-f", "lavfi", "-i", `color=black:s=220x32:r=${rate}`, "-frames:v", String(FRAMES)],
-      ...["-vf", [BARS_FILTER, ...filters].join(","), "-vsync", "passthrough", "-enc_time_base", "1:30000"],
+      ...[
+        "-vf",
+        [BARS_FILTER, ...filters].join(","),
+        "-fps_mode",
+        "passthrough",
+        "-enc_time_base",
+        "1:30000",
+      ],
       join(folder, name),
     ],
   });
