@@ -1,8 +1,6 @@
 /** The ffmpeg runs that committing and finishing share. All paths are absolute. */
-import fs from "node:fs";
-import path from "node:path";
 import { temporaryFolder } from "../../platform/index.ts";
-import { AAC_ARGS, inputArgs, runFfmpeg } from "../render/ffmpeg/index.ts";
+import { AAC_ARGS, graphArgs, inputArgs, runFfmpeg } from "../render/ffmpeg/index.ts";
 
 /** Encodes a section's final audio. */
 export const mp3Args = (input: string, output: string): string[] => [
@@ -23,13 +21,13 @@ export interface GraphRun {
   outputs: readonly string[];
 }
 
-/** Runs a filter graph from a script file: some 200 cuts would exceed the command line of Windows. */
 export async function runGraph({ inputs, chains, outputs }: GraphRun, signal?: AbortSignal): Promise<void> {
   await using folder = temporaryFolder("graph");
-  const script = path.join(folder.path, "graph.txt");
-  fs.writeFileSync(script, chains.join(";"));
-  const args = ["-y", ...inputs.flatMap((input) => inputArgs(input)), "-filter_complex_script", script];
-  await runFfmpeg({ args: [...args, ...outputs], signal });
+  const graph = await graphArgs(chains.join(";"), folder.path);
+  await runFfmpeg({
+    args: ["-y", ...inputs.flatMap((input) => inputArgs(input)), ...graph, ...outputs],
+    signal,
+  });
 }
 
 /** The chain that plays the labelled sounds one after another. */

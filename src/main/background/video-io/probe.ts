@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
-import { ffmpegPath, ffprobePath, inputArgs, run } from "../../render/ffmpeg/index.ts";
+import { ffmpegPath, ffprobePath, hasFilter, inputArgs, run } from "../../render/ffmpeg/index.ts";
 
 /** What counting frames and reading colours of one piece of footage needs. Frame n starts at n / fps seconds. */
 export interface FootageInfo {
@@ -118,7 +118,7 @@ export async function probeVideo(file: string): Promise<FootageInfo> {
     matrix: matrixOf(video.color_space, height),
     fullRange: video.color_range === "pc",
     hdr,
-    toneMap: hdr && (await ffmpegFilters()).has("zscale"),
+    toneMap: hdr && (await hasFilter("zscale")),
   };
 }
 
@@ -220,12 +220,3 @@ export async function measureDurationSeconds(file: string, signal?: AbortSignal)
   const last = [...stdout.matchAll(/^out_time_us=(\d+)/gm)].at(-1)?.[1];
   return last === undefined ? null : Number(last) / 1e6;
 }
-
-let filterList: Promise<ReadonlySet<string>> | undefined;
-
-/** The filters that this ffmpeg was built with; none when it can't be asked. */
-const ffmpegFilters = (): Promise<ReadonlySet<string>> =>
-  (filterList ??= run(ffmpegPath(), ["-hide_banner", "-filters"]).then(
-    ({ stdout }) => new Set(Array.from(stdout.matchAll(/^\s*[A-Z.|]{3}\s+(\S+)/gm), ([, name]) => name!)),
-    () => new Set<string>(),
-  ));

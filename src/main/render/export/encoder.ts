@@ -1,10 +1,10 @@
 import { renameSync } from "node:fs";
-import { mkdir, stat, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir, stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { temporaryFileIn, type Temporary } from "../../../platform/index.ts";
 import { evenSize, FrameWriter } from "../../background/video-io/index.ts";
-import { AAC_ARGS, H264_ARGS, inputArgs, STUCK } from "../ffmpeg/index.ts";
+import { AAC_ARGS, graphArgs, H264_ARGS, inputArgs, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
 import { pictureStart, streamStart } from "./timed-pictures.ts";
 
@@ -20,28 +20,23 @@ export interface Encoding {
 /** An encoder that neither takes frames nor writes for so long will never go on. */
 const STUCK_MS = 60_000;
 
-/** Longer filter graphs go through a file: systems limit the length of an argument. */
-const LONGEST_ARGUMENT = 8000;
-
-/** ffmpeg's arguments behind the input of pictures. A graph that is too long for one is to be read from `graphFile`. */
-export function buildEncodeArgs(
+/** ffmpeg's arguments behind the input of pictures. The graph that mixes the sounds is written into `folder`. */
+export async function buildEncodeArgs(
   { width, height, fps, durationInFrames, audio, outputPath }: Encoding,
-  graphFile: string,
-): { args: string[]; graph?: string } {
+  folder: string,
+): Promise<string[]> {
   // Pictures that stay are repeated only after their colours have been converted.
   const pictures = [...evenSize(width, height), "format=yuv420p", `fps=${fps}`];
   const video = [...["-vf", pictures.join(",")], ...H264_ARGS, ...["-movflags", "+faststart"]];
   const end = ["-t", String(durationInFrames / fps)];
-  if (audio.length === 0) return { args: [...video, ...end, "-an", outputPath] };
+  if (audio.length === 0) return [...video, ...end, "-an", outputPath];
 
   const { graph, output } = mixGraph({ audio, fps, durationInFrames });
-  const isLong = graph.length > LONGEST_ARGUMENT;
-  const args = [
-    ...audio.flatMap(({ file }) => inputArgs(file)),
-    ...(isLong ? ["-filter_complex_script", graphFile] : ["-filter_complex", graph]),
+  return [
+    ...audio.flatMap(({ file, format }) => inputArgs(file, format)),
+    ...(await graphArgs(graph, folder)),
     ...["-map", "0:v", "-map", output, ...video, ...AAC_ARGS, ...end, outputPath],
   ];
-  return { args, ...(isLong && { graph }) };
 }
 
 /**
@@ -70,9 +65,7 @@ export class Encoder implements AsyncDisposable {
     const { outputPath } = encoding;
     await mkdir(dirname(outputPath), { recursive: true });
     const growing = await temporaryFileIn(dirname(outputPath), "export", ".mp4");
-    const graphFile = join(folder, "sounds.txt");
-    const { args, graph } = buildEncodeArgs({ ...encoding, outputPath: growing.path }, graphFile);
-    if (graph !== undefined) await writeFile(graphFile, graph);
+    const args = await buildEncodeArgs({ ...encoding, outputPath: growing.path }, folder);
     const frames = new FrameWriter(["-f", "matroska", "-i", "-", ...args]);
     const encoder = new Encoder(frames, growing, encoding, stuckMs);
     await frames.write(streamStart(encoding)).catch(() => undefined); // The first picture tells what is wrong.

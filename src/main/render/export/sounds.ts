@@ -2,7 +2,7 @@ import { originalMediaPath } from "../../../shared/background.ts";
 import { clipAudioByClip } from "../../../shared/clip-audio.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
-import { audioChannels } from "../ffmpeg/index.ts";
+import { probeSound } from "../ffmpeg/index.ts";
 import { holdClipAudio, processClipAudio } from "../sound/clip-audio.ts";
 import type { EncoderAudioClip } from "../sound/mix.ts";
 import { mediaFile } from "./media-file.ts";
@@ -20,17 +20,17 @@ export async function encoderSounds(
   const { workspace } = work.job;
   const dials = clipAudioByClip(manifest);
   const files = new Set(sounds.flatMap(({ src }) => mediaFile(workspace, src) ?? []));
-  const channelsOf = new Map(
-    await Promise.all([...files].map(async (file) => [file, await audioChannels(file)] as const)),
+  const probes = new Map(
+    await Promise.all([...files].map(async (file) => [file, await probeSound(file)] as const)),
   );
 
   const audio: EncoderAudioClip[] = [];
   for (const sound of sounds) {
     const file = mediaFile(workspace, sound.src);
-    const channels = file && channelsOf.get(file);
+    const probe = file === null ? null : probes.get(file);
     const { mediaStartSeconds = 0, mediaEndSeconds = Infinity } = sound;
-    if (!channels || mediaEndSeconds <= mediaStartSeconds) continue;
-    const clip = { ...sound, file, channels };
+    if (!file || !probe?.channels || mediaEndSeconds <= mediaStartSeconds) continue;
+    const clip = { ...sound, file, ...probe };
     const settings = dials.get(sound.sceneId ?? "");
     const src = originalMediaPath(sound.src);
     if (!settings || src === null) {
@@ -41,7 +41,7 @@ export async function encoderSounds(
     const stretch = { ...(start !== undefined && { start }), ...(end !== undefined && { end }) };
     const processed = await processClipAudio(workspace.root, { src, settings, ...stretch });
     work.keep(() => holdClipAudio(processed));
-    audio.push({ ...whole, file: processed });
+    audio.push({ ...whole, file: processed, format: "wav" });
   }
   return audio;
 }

@@ -5,10 +5,13 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import {
   assertFfmpeg,
-  audioChannels,
+  graphArgs,
   hasAudioStream,
+  hasFilter,
   inputArgs,
+  lastLines,
   probeDurationSeconds,
+  probeSound,
   runFfmpeg,
 } from "./index.ts";
 
@@ -26,9 +29,9 @@ afterEach(() => vi.unstubAllEnvs());
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** Has a shell script run in place of ffmpeg. */
-function stubFfmpeg(script: string): void {
-  writeFileSync(file("ffmpeg.sh"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-  vi.stubEnv("OSTREL_FFMPEG", file("ffmpeg.sh"));
+function stubFfmpeg(script: string, name = "ffmpeg.sh"): void {
+  writeFileSync(file(name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv("OSTREL_FFMPEG", file(name));
 }
 
 test("tells how far it is, never past the end", async () => {
@@ -68,14 +71,59 @@ test.each(["OSTREL_FFMPEG", "OSTREL_FFPROBE"])("says which program of %s doesn't
   );
 });
 
+/** What versions print for "-h long", "-filters" and "-encoders", in parts. */
+const VERSIONS = {
+  5.1: [
+    "-filter_complex_script filename  read complex filtergraph description from a file",
+    " ..C xzscale           V->V       No such filter.\\n .SC zscale            V->V       Apply resizing.",
+    " V....D libx264              libx264 H.264 (codec h264)",
+  ],
+  9: [
+    "-filter_complex <graph_description>  create a complex filtergraph",
+    " .S zscale             V->V       Apply resizing.",
+    " V....D libopenh264          OpenH264 H.264 (codec h264)",
+  ],
+};
 test.each([
-  ["tone.wav", true, 1, 2],
-  ["silent.mp4", false, 0, 1],
-  ["text.txt", false, 0, null],
-  ["missing.mp4", false, 0, null],
-])("probes %s", async (name, sound, channels, seconds) => {
-  expect(await hasAudioStream(file(name))).toBe(sound);
-  expect(await audioChannels(file(name))).toBe(channels);
+  [5.1, "-filter_complex_script", undefined],
+  [9, "-/filter_complex", "This FFmpeg was built without libx264"],
+] as const)("knows what an ffmpeg can do that speaks like version %d", async (version, option, refusal) => {
+  const [help, filters, encoders] = VERSIONS[version];
+  const answer = `case "$*" in *-filters) echo '${filters}';; *-encoders) echo '${encoders}';; *) echo '${help}';; esac`;
+  stubFfmpeg(answer, `ffmpeg-${version}`);
+  expect(await graphArgs("[0:a]anull", folder)).toEqual([option, file("graph.txt")]);
+  expect([await hasFilter("zscale"), await hasFilter("scale")]).toEqual([true, false]);
+  const asserted = assertFfmpeg();
+  await (refusal ? expect(asserted).rejects.toThrow(refusal) : asserted);
+});
+
+const PLAYLIST = "The file is a playlist, or in a format that Ostrel doesn't read.";
+test.each([
+  [
+    "[hls @ 0x5] Format not on whitelist 'mov'\na.mp4: Invalid argument",
+    `${PLAYLIST} a.mp4: Invalid argument`,
+  ],
+  [
+    `[in#0 @ 0x5] Format not on whitelist 'mov'\n[in#0 @ 0x6] Error opening input: Invalid argument
+Error opening input file a.mp4.\nError opening input files: Invalid argument`,
+    `${PLAYLIST} a.mp4: Invalid argument`,
+  ],
+  [
+    `[Parsed_crop_0 @ 0x5] Invalid size\n[vf#0:0 @ 0x6] Error reinitializing filters!
+[vf#0:0 @ 0x6] Task finished with error code: -22 (Invalid argument)
+[vost#0:0/png @ 0x7] [enc:png @ 0x8] Could not open encoder before EOF\nConversion failed!`,
+    "[Parsed_crop_0 @ 0x5] Invalid size",
+  ],
+])("finds the reason in %j", (stderr, reason) => expect(lastLines(stderr, 3)).toBe(reason));
+
+test.each([
+  ["tone.wav", { channels: 1, format: "wav" }, 2],
+  ["silent.mp4", null, 1],
+  ["text.txt", null, null],
+  ["missing.mp4", null, null],
+])("probes %s", async (name, sound, seconds) => {
+  expect(await hasAudioStream(file(name))).toBe(sound !== null);
+  expect(await probeSound(file(name))).toEqual(sound);
   expect(await probeDurationSeconds(file(name))).toBe(seconds);
 });
 

@@ -1,8 +1,10 @@
 /** The two ffmpeg programs, for every part of the app that works on sound or pictures. */
 export { inputArgs } from "./input.ts";
+export { assertFfmpeg, graphArgs, hasFilter } from "./installed.ts";
+export { lastLines } from "./messages.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
-export { audioChannels, hasAudioStream, probeDurationSeconds } from "./probe.ts";
-export { assertFfmpeg, lastLines, run, runFfmpeg, STUCK } from "./run.ts";
+export { hasAudioStream, probeDurationSeconds, probeSound } from "./probe.ts";
+export { run, runFfmpeg, STUCK } from "./run.ts";
 
 /** H.264 that every player reads, at a quality that keeps edits clean. */
 export const H264_ARGS: readonly string[] = ["-c:v", "libx264", "-pix_fmt", "yuv420p", "-crf", "18"];

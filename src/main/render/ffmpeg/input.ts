@@ -16,19 +16,15 @@ const SELF_CONTAINED = [
  * The arguments that make a file an input of ffmpeg or ffprobe, in place of `"-i", file`. The program then reads that
  * file alone, and fails on a playlist. Options of this input (`-ss`, `-t`, `-loop`) go before them. Throws for a pipe
  * or a device, on which the program would wait for ever; a missing file is left for the program to report.
+ *
+ * The list of formats takes most of their length. A command with many inputs names the `format` of each, as a probe has
+ * told it.
  */
-export function inputArgs(file: string): string[] {
+export function inputArgs(file: string, format = SELF_CONTAINED): string[] {
   if (existsSync(file)) assertRegularFile(file);
   const alone = LOOKS_LIKE_SEQUENCE.test(file) ? ["-f", "image2", "-pattern_type", "none"] : [];
-  return ["-protocol_whitelist", "file", "-format_whitelist", SELF_CONTAINED, ...alone, "-i", file];
+  return ["-protocol_whitelist", "file", "-format_whitelist", format, ...alone, "-i", file];
 }
 
 /** ffmpeg takes a picture's path with "%d" in it for the pattern of a numbered sequence. */
 const LOOKS_LIKE_SEQUENCE = /%\d*d.*\.(png|jpe?g|webp|bmp|tiff?)$/i;
-
-/** A program's error output, with a sentence in place of its report of a refused input, which lists every format. */
-export const explainRefusal = (stderr: string): string =>
-  stderr.replace(
-    /^.*Format not on whitelist.*$/gm,
-    "The file is a playlist, or in a format that Ostrel doesn't read.",
-  );

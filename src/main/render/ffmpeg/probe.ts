@@ -22,9 +22,12 @@ async function ask(file: string, ...entries: string[]): Promise<string> {
 export const hasAudioStream = async (file: string): Promise<boolean> =>
   (await ask(file, "-select_streams", "a:0", "-show_entries", "stream=codec_type")) !== "";
 
-/** Channels of a file's first sound; 0 when it has none. */
-export const audioChannels = async (file: string): Promise<number> =>
-  Number.parseInt(await ask(file, "-select_streams", "a:0", "-show_entries", "stream=channels")) || 0;
+/** A file's first sound, and the format that the file is in; null when it has no sound. */
+export async function probeSound(file: string): Promise<{ channels: number; format: string } | null> {
+  const entries = ["-select_streams", "a:0", "-show_entries", "stream=channels:format=format_name"];
+  const words = (await ask(file, ...entries)).replaceAll('"', "").split(/\s+/);
+  return words.length > 1 ? { channels: Number(words[0]), format: words.at(-1)! } : null;
+}
 
 /** Null when the file can't be read or doesn't say how long it is. */
 export async function probeDurationSeconds(file: string): Promise<number | null> {

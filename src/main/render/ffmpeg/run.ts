@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { ChildProcess } from "../../../platform/contract.ts";
-import { explainRefusal } from "./input.ts";
-import { ffmpegPath, ffprobePath, startProgram } from "./programs.ts";
+import { explain, lastLines } from "./messages.ts";
+import { ffmpegPath, startProgram } from "./programs.ts";
 
 export interface RunResult {
   stdout: string;
@@ -25,7 +25,7 @@ export async function run(program: string, args: readonly string[], limits: Limi
   child.stdout!.setEncoding("utf8").on("data", (text: string) => (stdout += text));
   child.stderr!.setEncoding("utf8").on("data", (text: string) => (stderr += text));
   const code = await ending(child, limits);
-  return { stdout, stderr: explainRefusal(stderr), code };
+  return { stdout, stderr: explain(stderr), code };
 }
 
 export interface FfmpegRun {
@@ -71,15 +71,6 @@ export async function runFfmpeg({
   throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
 }
 
-/** The last lines that say something, as one. */
-export const lastLines = (text: string, count: number): string =>
-  explainRefusal(text)
-    .split("\n")
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .slice(-count)
-    .join(" ");
-
 /** The exit code, once all output has been read. An abort kills the program and rejects with "Cancelled". */
 async function ending(child: ChildProcess, { signal, silenceMs }: Limits): Promise<number> {
   let isStuck = false;
@@ -106,16 +97,3 @@ async function ending(child: ChildProcess, { signal, silenceMs }: Limits): Promi
 }
 
 export const STUCK = "FFmpeg stopped working. Try again; if it happens again, restart the computer.";
-
-/** Makes sure that both programs work before a long job depends on them. */
-export async function assertFfmpeg(): Promise<void> {
-  await Promise.all(
-    [ffmpegPath(), ffprobePath()].map(async (program) => {
-      const reason = await run(program, ["-version"]).then(
-        ({ code, stderr }) => (code === 0 ? null : stderr.trim() || `exit code ${code}`),
-        (error: Error) => error.message,
-      );
-      if (reason !== null) throw new Error(`The bundled FFmpeg could not start (${program}): ${reason}`);
-    }),
-  );
-}

@@ -6,6 +6,7 @@ import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
 /** One sound of an export, with the file that ffmpeg reads. */
 export interface EncoderAudioClip extends RenderAudioClip {
   file: string;
+  format: string;
   channels: number;
 }
 
