@@ -45,7 +45,7 @@ test("a film with 150 sounds is no longer than a command may be on Windows", asy
 test("plays a sound while it is to be heard", () => {
   const volumePerFrame = Array.from({ length: 90 }, (_, frame) => (frame >= 15 && frame < 45 ? 1 : 0));
   expect(graph(sound({ startFromFrame: 15, durationInFrames: 30, volumePerFrame }))).toBe(
-    `[1:a]${KEEP_TIMES},atrim=0:1.000000,volume=1,adelay=500|500:all=1,${END}[a0]`,
+    `[1:a]${KEEP_TIMES},atrim=0:1.000000,volume=1,adelay=500:all=1,asetpts=N/SR/TB,${END}[a0]`,
   );
 });
 

@@ -5,6 +5,7 @@ export { lastLines } from "./messages.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
 export { hasAudioStream, probeDurationSeconds, probeSound } from "./probe.ts";
 export { run, runFfmpeg, STUCK } from "./run.ts";
+export { delay, KEEP_TIMES, tempo } from "./sound-filters.ts";
 
 /** H.264 that every player reads, at a quality that keeps edits clean. */
 export const H264_ARGS: readonly string[] = ["-c:v", "libx264", "-pix_fmt", "yuv420p", "-crf", "18"];
@@ -12,6 +13,3 @@ export const AAC_ARGS: readonly string[] = ["-c:a", "aac", "-b:a", "192k"];
 
 /** Seconds as ffmpeg reads them: it refuses the exponents that tiny numbers are written with. */
 export const secondsArgument = (seconds: number): string => String(Math.abs(seconds) < 1e-6 ? 0 : seconds);
-
-/** A filter that fills the time before a file's sound begins, and gaps in it, with silence: else the rest comes early. */
-export const KEEP_TIMES = "aresample=async=1:first_pts=0";

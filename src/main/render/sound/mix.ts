@@ -1,11 +1,11 @@
-import { clamp } from "../../../shared/base/numbers.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
-import { KEEP_TIMES, secondsArgument } from "../ffmpeg/index.ts";
+import { delay, KEEP_TIMES, secondsArgument, tempo } from "../ffmpeg/index.ts";
 import { volumeFilterFromEnvelope } from "./volume-envelope.ts";
 
 /** One sound of an export, with the file that ffmpeg reads. */
 export interface EncoderAudioClip extends RenderAudioClip {
   file: string;
+  /** As a probe names it. */
   format: string;
   channels: number;
 }
@@ -54,9 +54,7 @@ function soundFilters(clip: EncoderAudioClip, fps: number, seconds: number): str
   if (durationInFrames !== undefined) filters.push(`atrim=0:${((end - start) / fps).toFixed(6)}`);
   // Before the delay and without the silence around the sound, so that no block of it is judged by that silence.
   filters.push(...volume(clip.volumePerFrame.slice(Math.ceil(start), Math.ceil(end)), fps));
-  const delay = Math.round((start / fps) * 1000);
-  if (delay > 0) filters.push(`adelay=${delay}|${delay}:all=1`);
-  return [...filters, "apad", `atrim=0:${seconds}`, "asetpts=PTS-STARTPTS"];
+  return [...filters, ...delay(start / fps), "apad", `atrim=0:${seconds}`, "asetpts=PTS-STARTPTS"];
 }
 
 /** The filter decides once for each block of samples, so a volume that changes gets blocks of about a millisecond. */
@@ -65,13 +63,6 @@ function volume(volumePerFrame: readonly number[], fps: number): string[] {
   return filter.endsWith(":eval=frame")
     ? ["asetnsamples=n=64:p=0", filter, "asetnsamples=n=1024:p=0"]
     : [filter];
-}
-
-/** One filter halves or doubles the speed at most: beyond that it would skip sound instead of blending it. */
-function tempo(rate: number): string[] {
-  if (rate === 1) return [];
-  const step = clamp(rate, 0.5, 2);
-  return [`atempo=${step}`, ...tempo(rate / step)];
 }
 
 /** The mix takes the form of its first sound, so all get the same. Plain conversion would make mono quieter. */

@@ -1,7 +1,7 @@
 /** Operations on a file's sound. */
 import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { delay, inputArgs } from "../../../render/ffmpeg/index.ts";
 import { needAudio, needDuration, needVideo, type ResolvedInput } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
 import {
@@ -49,14 +49,8 @@ export function replaceAudio(op: Operation<"replace_audio">, context: BuildConte
   needVideo(source, "replace_audio");
   needAudio(inputs[1]!);
   const duration = needDuration(source);
-  const delay = Math.round(op.offset * 1000);
   // Both sounds go on in silence, and the video's length ends the output.
-  const added = [
-    `[1:a]${STEREO}`,
-    `volume=${short(op.volume)}`,
-    ...when(delay > 0, `adelay=delays=${delay}:all=1`),
-    "apad[new]",
-  ];
+  const added = [`[1:a]${STEREO}`, `volume=${short(op.volume)}`, ...delay(op.offset), "apad[new]"];
   const result =
     op.mode === "mix" && source.info.hasAudio
       ? `[0:a]${STEREO},volume=${short(op.originalVolume)},apad[orig];[orig][new]amix=inputs=2:duration=first:normalize=0[aout]`

@@ -1,7 +1,7 @@
 /** Operations on the course of time. They work on video and on audio alike. */
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs } from "../../../render/ffmpeg/index.ts";
-import { nameOf, needDuration } from "../inputs.ts";
+import { inputArgs, tempo } from "../../../render/ffmpeg/index.ts";
+import { nameOf, needDuration, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
 import { keepsFormat, short, slice, when, type Build, type BuildContext } from "./arguments.ts";
 import { encodeAsSource } from "./encoders.ts";
@@ -26,17 +26,13 @@ export function trim(op: Operation<"trim">, context: BuildContext): Build {
 
 export function speed({ factor }: Operation<"speed">, context: BuildContext): Build {
   const { abs, info } = context.source;
-  const filters = { video: [`setpts=PTS/${short(factor)}`], audio: atempoChain(factor) };
+  // From version 7 on, `setpts` forgets the frame rate, and the encoder would drop frames to one that it guesses.
+  const rate = pictureOf(context.source)?.fps ?? 30;
+  const filters = { video: [`setpts=PTS/${short(factor)}`, `fps=${short(rate)}`], audio: tempo(factor) };
   return {
     passes: [[...inputArgs(abs), ...encodeAsSource(context, filters)]],
     duration: info.duration && info.duration / factor,
   };
-}
-
-/** One `atempo` sounds right only from half to double speed. */
-function atempoChain(factor: number): string[] {
-  if (factor > 2) return ["atempo=2", ...atempoChain(factor / 2)];
-  return factor < 0.5 ? ["atempo=0.5", ...atempoChain(factor * 2)] : [`atempo=${short(factor)}`];
 }
 
 const LONGEST_REVERSE_SECONDS = 60;
