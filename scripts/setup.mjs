@@ -1,12 +1,14 @@
-// Runs before `npm start` and `npm test`, on any Node from 20 on and without a package installed:
+// Runs before the scripts beside it, on any Node from 20 on and without a package installed:
 // fetches the npm packages when they are missing or outdated, and the programs that Ostrel calls on.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
+/** Ostrel itself runs on this version, or a newer one. */
+const NODE_VERSION = 26;
 process.chdir(root);
 
 if (Number(process.versions.node.split(".")[0]) < 20) {
@@ -14,6 +16,18 @@ if (Number(process.versions.node.split(".")[0]) < 20) {
 }
 installPackages();
 installPrograms();
+
+/** The path of the Node that runs Ostrel: the one of the packages, or where it doesn't run, the person's own. */
+export function findNode() {
+  const { optionalDependencies } = JSON.parse(readFileSync("package.json", "utf8"));
+  const system = `-${process.platform === "win32" ? "win" : process.platform}-${process.arch}`;
+  const name = Object.keys(optionalDependencies).find((each) => each.endsWith(system)) ?? "";
+  const isNewEnough = (node) => {
+    const { stdout } = spawnSync(node, ["--version"], { encoding: "utf8" });
+    return Number.parseInt(stdout?.slice(1)) >= NODE_VERSION;
+  };
+  return [join(root, "node_modules", name, "bin/node"), process.execPath].find(isNewEnough);
+}
 
 function installPackages() {
   const wanted = createHash("sha256")
@@ -37,6 +51,7 @@ function installPrograms() {
   if (!isDebian) return reportMissing();
 
   const packages = [
+    "libatomic1", // Node
     "chromium", // windows
     "chromium-sandbox", // for systems without user namespaces
     "chromium-headless-shell", // exports
@@ -53,7 +68,7 @@ function installPrograms() {
     "espeak-ng", // reading aloud
   ];
   const missing = notInstalled(packages);
-  if (missing.length === 0) return;
+  if (missing.length === 0) return reportMissing();
   // What this release of the system doesn't have is looked for once, not at every start.
   const stamp = join("node_modules", ".unavailable");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === missing.join(" ")) return reportMissing();
@@ -89,10 +104,19 @@ function reportMissing(command) {
   const commands = {
     darwin: { browser: "brew install --cask chromium", ffmpeg: "brew install ffmpeg" },
     win32: { browser: "winget install Google.Chrome", ffmpeg: "winget install Gyan.FFmpeg" },
-    dnf: { browser: "sudo dnf install chromium", ffmpeg: "sudo dnf install ffmpeg-free" },
+    dnf: {
+      node: "sudo dnf install libatomic",
+      browser: "sudo dnf install chromium",
+      ffmpeg: "sudo dnf install ffmpeg-free",
+    },
     pacman: { browser: "sudo pacman -S chromium", ffmpeg: "sudo pacman -S ffmpeg" },
   }[process.platform === "linux" ? ["dnf", "pacman"].find(onPath) : process.platform];
   const missing = [];
+  if (!findNode()) {
+    missing.push([`Node ${NODE_VERSION}`, commands?.node ?? "https://nodejs.org"]);
+    // Else npm would start this script with the one that doesn't run.
+    rmSync("node_modules/.bin/node", { force: true });
+  }
   if (!hasBrowser()) missing.push(["Chromium, Chrome or Edge", commands?.browser]);
   if (!process.env.OSTREL_FFMPEG && !onPath("ffmpeg")) missing.push(["ffmpeg", commands?.ffmpeg]);
   if (missing.length === 0) {

@@ -4,15 +4,18 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
+import packageJson from "../package.json" with { type: "json" };
 import { processesOf } from "./harness/index.ts";
 
 test("one command starts the service and the app on the named folder, and Ctrl+C ends both", async () => {
   const home = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel start "));
-  const script = path.join(import.meta.dirname, "../scripts/start.ts");
+  const [, ...command] = packageJson.scripts.start.split(" ");
   fs.mkdirSync(path.join(home, "Ferien Süd"));
-  const start = spawn(process.execPath, [script, "--open-workspace", "Ferien Süd"], {
+  // The Node that npm finds may be an older one, which knows no types.
+  const start = spawn(process.execPath, ["--no-strip-types", ...command, "--open-workspace", "Ferien Süd"], {
     stdio: ["ignore", "pipe", "inherit"],
     // As npm starts it: in the project's folder, wherever the command was typed.
+    cwd: path.join(import.meta.dirname, ".."),
     env: { PATH: process.env.PATH, HOME: home, INIT_CWD: home },
   });
   const ended = once(start, "exit");
