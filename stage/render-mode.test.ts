@@ -137,9 +137,10 @@ test("hands out no picture that a component is about to draw again", async () =>
 
 test("keeps a fault within its clip, and says where it comes from", async () => {
   const components = {
-    Throws: `import { useCurrentFrame } from "ostrel";
+    Throws: `import { Easing, interpolate, useCurrentFrame } from "ostrel";
       export default function Throws() {
-        if (useCurrentFrame() === 5) throw new Error("Broken at five");
+        const easing = Easing.out(useCurrentFrame() === 5 ? Easing.ease : Easing.quad);
+        interpolate(1, [0, 2], [0, 1], { easing });
         return <div style={{ height: 180, background: "#0f0" }} />;
       }`,
     Text: `export default "not a component";`,
@@ -191,7 +192,13 @@ test("keeps a fault within its clip, and says where it comes from", async () => 
       module: "components/Text.tsx",
       message: "The file must default-export a React component.",
     },
-    { kind: "render", module: "components/Throws.tsx", clipId: "t0c0", frame: 5, message: "Broken at five" },
+    {
+      kind: "render",
+      module: "components/Throws.tsx",
+      clipId: "t0c0",
+      frame: 5,
+      message: "easing is not a function",
+    },
     { kind: "evaluate", module: "components/Gone.tsx", clipId: "t0c3", frame: 35 },
     { kind: "render", module: "components/Leaves.tsx", message: "Broken while leaving" },
   ]);

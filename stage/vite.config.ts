@@ -11,5 +11,7 @@ export default defineConfig({
     outDir: fileURLToPath(new URL("../build/stage", import.meta.url)),
     emptyOutDir: true,
     target: "chrome130",
+    // The engine's errors, which users and models read, name what its code names.
+    minify: false,
   },
 });
