@@ -208,6 +208,32 @@ test("what is typed is merged with a change from outside by blocks, and comes ba
   await expect.poll(() => documents.brief.body).toBe(merged("Mine. And on.?").replace("below", "end"));
 });
 
+test("a picture on the web that a pending change has added is asked for once the user has kept it", async () => {
+  const old = "![Old](https://pictures.test/old.png)";
+  const { page, tab, changeOutside } = await openTab(
+    "brief",
+    { brief: brief(old) },
+    { answers: { "reviews:baseline": () => null } },
+  );
+  const asked: string[] = [];
+  await page.route("https://pictures.test/**", async (route) => {
+    asked.push(route.request().url());
+    await route.fulfill({ body: picture(), contentType: "image/png" });
+  });
+  page.bridge.answer("reviews:baseline", () => `# Trip\n\n${old}`);
+  await changeOutside("brief", brief(`${old}\n\nNew:\n\n![New](https://pictures.test/new.png?words)`));
+  await tab.getByText("https://pictures.test/new.png?words").waitFor();
+  await page.getByRole("tab", { name: "Assets" }).click();
+  await page.getByRole("tab", { name: "Brief" }).click();
+  await tab.getByAltText("Old").waitFor();
+  await expect.poll(() => asked).toContain("https://pictures.test/old.png");
+  expect(asked.filter((address) => address.includes("new"))).toEqual([]);
+
+  page.bridge.answer("reviews:baseline", () => null);
+  await page.bridge.push("workspace:changed", { paths: ["videos/trip/brief.md"], source: "user" });
+  await tab.getByAltText("New").waitFor();
+});
+
 test("a pending change is marked until it is edited, and dropped files are listed or become references", async () => {
   const added = [
     "A minute about __leaves__, for [the curious](x).",

@@ -131,6 +131,7 @@ const API_METHODS = {
   reviews: {
     list: request("reviews:list"),
     diff: request("reviews:diff"),
+    baseline: request("reviews:baseline"),
     keep: request("reviews:keep"),
     undo: request("reviews:undo"),
     resolveHunk: request("reviews:resolveHunk"),

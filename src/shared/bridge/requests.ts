@@ -161,6 +161,8 @@ export interface Requests {
 
   "reviews:list": () => PendingReview[];
   "reviews:diff": (path: string) => ReviewDiff | null;
+  /** The text without the change that waits; null when the file has no review. */
+  "reviews:baseline": (path: string) => string | null;
   "reviews:keep": (path?: string) => void;
   "reviews:undo": (path?: string) => void;
   "reviews:resolveHunk": (

@@ -4,7 +4,7 @@ import { Image } from "@tiptap/extension-image";
 import { StarterKit } from "@tiptap/starter-kit";
 import { Fragment } from "@tiptap/pm/model";
 import { DEFAULT_DETAILS } from "../../../../src/shared/workspace/brief.ts";
-import { isWorkspacePath, storedAddress } from "./addresses.ts";
+import { storedAddress } from "./addresses.ts";
 import { isGrid, tableMarkdown } from "./html-table.ts";
 
 /** Top-level blocks before this one are the title and the details. */
@@ -57,10 +57,8 @@ export const BriefImage = Image.extend({
   addAttributes() {
     const src = {
       default: null,
-      // The browser would take a path in `src` for an address, and ask for it.
-      renderHTML: ({ src }: Record<string, string>) => ({
-        [isWorkspacePath(src!) ? "data-path" : "src"]: src,
-      }),
+      // The browser would ask for whatever is in `src`, also when the editor draws it for a moment without its view.
+      renderHTML: ({ src }: Record<string, string>) => ({ "data-path": src }),
       parseHTML: (image: HTMLElement) => image.dataset.path ?? storedAddress(image.getAttribute("src")!),
     };
     return { ...this.parent?.(), src };

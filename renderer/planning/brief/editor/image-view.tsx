@@ -1,16 +1,21 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import { ImageOff } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { loadable } from "../../../../src/shared/addresses.ts";
+import { videoPaths } from "../../../../src/shared/workspace/videos.ts";
+import { api } from "../../../api.ts";
 import { useFileSource } from "../../../file-source.ts";
 import { classes } from "../../../shell/kit/index.ts";
+import { useWorkspace } from "../../../shell/workspace/index.ts";
 import { isWorkspacePath } from "../document/addresses.ts";
+import { descendants, parseBlocks } from "../document/syntax.ts";
 
 /** The only place where an image's stored path becomes an address. */
 export function ImageView({ node, selected }: ReactNodeViewProps) {
   const { src, alt, title } = node.attrs;
   const file = useFileSource(src);
   const address = isWorkspacePath(src) ? file : loadable(src);
+  const mayLoad = useMayLoad(src);
   const [failed, setFailed] = useState<string>();
   const look = classes(
     "rounded-lg border border-line",
@@ -18,14 +23,14 @@ export function ImageView({ node, selected }: ReactNodeViewProps) {
   );
   return (
     <NodeViewWrapper data-drag-handle="">
-      {failed === address ? (
+      {!mayLoad || failed === address ? (
         <div
           className={classes(
             look,
             "flex items-center gap-2.5 bg-sunken px-3 py-4 font-mono text-xs break-all text-muted",
           )}
         >
-          <ImageOff size={16} className="shrink-0" aria-label="Missing picture" />
+          {mayLoad && <ImageOff size={16} className="shrink-0" aria-label="Missing picture" />}
           {src}
         </div>
       ) : (
@@ -41,3 +46,32 @@ export function ImageView({ node, selected }: ReactNodeViewProps) {
     </NodeViewWrapper>
   );
 }
+
+/**
+ * Asking for a picture on the web sends its address, and whatever the assistant has put into it. So one that isn't in
+ * the text without the change that waits for review is loaded only once the user has kept it.
+ */
+function useMayLoad(src: string): boolean {
+  const { activeVideo, reviews } = useWorkspace();
+  const [kept, setKept] = useState<string>();
+  const path = activeVideo && videoPaths(activeVideo.slug).brief;
+  const isOpen = kept === src || !/^https?:/i.test(src);
+  useEffect(() => {
+    if (isOpen || !path) return;
+    let isNewest = true;
+    api.reviews.baseline(path).then(
+      (text) => {
+        const isKept = text === null || picturesOf(text).includes(src);
+        if (isNewest && isKept) setKept(src);
+      },
+      () => {}, // The next listing of the reviews tries again.
+    );
+    return () => {
+      isNewest = false;
+    };
+  }, [src, isOpen, path, reviews]);
+  return isOpen;
+}
+
+const picturesOf = (text: string) =>
+  descendants(parseBlocks(text)).flatMap((tree) => (tree.type === "image" ? tree.url : []));

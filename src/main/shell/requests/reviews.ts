@@ -10,6 +10,8 @@ const announce = ({ window }: PageRequest, paths: string[]) =>
 export const reviewRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"reviews">> => ({
   "reviews:list": (request) => listReviews(workspaces.requireWorkspace(request)),
   "reviews:diff": (request, path) => reviewDiff(workspaces.requireWorkspace(request), path),
+  "reviews:baseline": (request, path) =>
+    workspaces.requireWorkspace(request).db.getReview(path)?.baseline ?? null,
 
   "reviews:keep": (request, path) => {
     keepReview(workspaces.requireWorkspace(request), path);
