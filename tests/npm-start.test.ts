@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
 import packageJson from "../package.json" with { type: "json" };
-import { processesOf } from "./harness/index.ts";
+import { environmentOf, processesOf } from "./harness/index.ts";
 
 test("one command starts the service and the app on the named folder, and Ctrl+C ends both", async () => {
   const home = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel start "));
@@ -16,7 +16,7 @@ test("one command starts the service and the app on the named folder, and Ctrl+C
     stdio: ["ignore", "pipe", "inherit"],
     // As npm starts it: in the project's folder, wherever the command was typed.
     cwd: path.join(import.meta.dirname, ".."),
-    env: { PATH: process.env.PATH, HOME: home, INIT_CWD: home },
+    env: { ...environmentOf(home), INIT_CWD: home },
   });
   const ended = once(start, "exit");
   let output = "";

@@ -27,6 +27,12 @@ const desktop = await prepareDesktop({
   },
 });
 
+if (process.platform === "win32") {
+  // Windows keeps both for the person who runs the tests, whatever home the app has.
+  desktop.app.handleLinks = async () => {};
+  desktop.recentDocuments.set = () => {};
+}
+
 desktop.windows.onOpened(() => tell("window opened"));
 
 let template: MenuItem[] = [];

@@ -37,6 +37,26 @@ const COMPILED = fileURLToPath(new URL("../../build/compiled", import.meta.url))
 /** A page without a screen of its own, for tests of the process alone: it only notes the events that it hears. */
 export const PLAIN_PAGE = fileURLToPath(new URL("page", import.meta.url));
 
+/** Where the app's own files lie in a home: as `settingsFolder` of the platform answers. */
+const SETTINGS =
+  { darwin: "Library/Application Support", win32: "AppData/Roaming" }[process.platform as string] ?? ".config";
+
+/** The environment of a person with this home: programs find nothing of whoever runs the tests. */
+export const environmentOf = (home: string, temporary = os.tmpdir()): NodeJS.ProcessEnv => ({
+  PATH: process.env.PATH,
+  LANG: process.env.LANG,
+  HOME: home,
+  TMPDIR: temporary,
+  // The same for Windows, and the folders in which it has its browsers.
+  USERPROFILE: home,
+  APPDATA: path.join(home, SETTINGS),
+  TEMP: temporary,
+  TMP: temporary,
+  ProgramFiles: process.env.ProgramFiles,
+  "ProgramFiles(x86)": process.env["ProgramFiles(x86)"],
+  LOCALAPPDATA: process.env.LOCALAPPDATA,
+});
+
 export interface OstrelOptions extends StartOptions {
   args?: string[];
   env?: Record<string, string>;
@@ -196,8 +216,7 @@ export class Ostrel implements AsyncDisposable {
 
   /** The folder of the app's own files. */
   get userData(): string {
-    const settings = process.platform === "darwin" ? "Library/Application Support" : ".config";
-    return path.join(this.home, settings, "Ostrel (Dev)");
+    return path.join(this.home, SETTINGS, "Ostrel (Dev)");
   }
 
   // ── The process ───────────────────────────────────────────────────────────────────────────────────────
@@ -209,10 +228,7 @@ export class Ostrel implements AsyncDisposable {
       cwd,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
       env: {
-        PATH: process.env.PATH,
-        LANG: process.env.LANG,
-        HOME: this.home,
-        TMPDIR: path.join(this.#place, "tmp"),
+        ...environmentOf(this.home, path.join(this.#place, "tmp")),
         // Else a page that plays sound leaves a folder of the sound server's among the temporary files.
         PULSE_RUNTIME_PATH: path.join(this.#place, "pulse"),
         // Else the app would find the person's own key store.
@@ -274,7 +290,7 @@ export class Ostrel implements AsyncDisposable {
 
   /** Where the browser writes down the port that it has chosen. */
   #portFiles(): string[] {
-    const files = "{.config,Library/Application Support}/*/Browser/DevToolsActivePort";
+    const files = `${SETTINGS}/*/Browser/DevToolsActivePort`;
     return fs.globSync(files, { cwd: this.home }).map((file) => path.join(this.home, file));
   }
 
