@@ -39,7 +39,8 @@ export const PLAIN_PAGE = fileURLToPath(new URL("page", import.meta.url));
 
 /** Where the app's own files lie in a home: as `settingsFolder` of the platform answers. */
 const SETTINGS =
-  { darwin: "Library/Application Support", win32: "AppData/Roaming" }[process.platform as string] ?? ".config";
+  { darwin: "Library/Application Support", win32: "AppData/Roaming" }[process.platform as string] ??
+  ".config";
 
 /** The environment of a person with this home: programs find nothing of whoever runs the tests. */
 export const environmentOf = (home: string, temporary = os.tmpdir()): NodeJS.ProcessEnv => ({
@@ -310,8 +311,11 @@ export function processesOf(home: string): string[] {
   return fs.readdirSync("/proc").flatMap((pid) => {
     try {
       const environment = fs.readFileSync(`/proc/${pid}/environ`, "utf8").split("\0");
-      if (!environment.includes(`HOME=${home}`)) return [];
-      return [`${pid} ${fs.readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ")}`];
+      const command = fs.readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
+      // A browser may write its command line over its environment; its profile is in the home.
+      return environment.includes(`HOME=${home}`) || command.includes(`${home}/`)
+        ? [`${pid} ${command}`]
+        : [];
     } catch {
       return []; // no process, or one that has just ended
     }
