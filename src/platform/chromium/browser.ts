@@ -5,7 +5,7 @@ import { hostname } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Bounds } from "../contract.ts";
-import { DISABLED_FEATURES, OFFLINE_SWITCHES, SANDBOX_SWITCHES, sandboxFailure } from "./confinement.ts";
+import { CONFINEMENT_SWITCHES, sandboxFailure } from "./confinement.ts";
 import { launchChromium, type Chromium, type Session } from "./devtools.ts";
 import { findBrowser } from "./find-browser.ts";
 
@@ -208,13 +208,9 @@ function ownSwitches({ profileDir, name, headless }: BrowserOptions): string[] {
     "--no-first-run",
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
-    ...OFFLINE_SWITCHES,
+    ...CONFINEMENT_SWITCHES,
     "--disable-default-apps",
     "--disable-extensions",
-    `--disable-features=${DISABLED_FEATURES}`,
-    // The profile holds no passwords, so nobody has to be asked for the key store's.
-    "--password-store=basic",
-    "--use-mock-keychain",
     // Recording and playback go on in a covered window.
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
@@ -222,7 +218,6 @@ function ownSwitches({ profileDir, name, headless }: BrowserOptions): string[] {
     "--autoplay-policy=no-user-gesture-required",
     "--disable-pinch",
     "--overscroll-history-navigation=0",
-    ...SANDBOX_SWITCHES,
   ];
 }
 
@@ -242,7 +237,7 @@ function releaseProfile(profileDir: string): void {
 }
 
 /** The temporary folder through which further starts reach the running browser. A killed one leaves it behind. */
-function socketFolder(profileDir: string): string | undefined {
+export function socketFolder(profileDir: string): string | undefined {
   try {
     const folder = dirname(readlinkSync(join(profileDir, "SingletonSocket")));
     return /^\.?(org|com)\.[\w.]+$/.test(basename(folder)) ? folder : undefined;

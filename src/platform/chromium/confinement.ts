@@ -4,20 +4,6 @@ import type { Chromium } from "./devtools.ts";
 /** Browsers refuse this port before they look anything up. */
 const NOWHERE = "https://localhost:1";
 
-export const OFFLINE_SWITCHES: readonly string[] = [
-  "--disable-sync",
-  "--disable-background-networking",
-  "--disable-component-update",
-  "--disable-domain-reliability",
-  // These services have no switch that turns them off, only one for their address.
-  `--gaia-url=${NOWHERE}`,
-  `--component-updater=url-source=${NOWHERE}`,
-  `--gcm-checkin-url=${NOWHERE}`,
-  // For a browser that ignores "connection-allowlist". The windowless build knows the switch by its second name.
-  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
-  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
-];
-
 /** For `--disable-features`, of which only the last counts. */
 export const DISABLED_FEATURES = [
   // These ask the browser's maker.
@@ -27,8 +13,25 @@ export const DISABLED_FEATURES = [
   "WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 ].join();
 
-/** The sandbox doesn't work for root. For everybody else it stays on. */
-export const SANDBOX_SWITCHES: readonly string[] = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+export const CONFINEMENT_SWITCHES: readonly string[] = [
+  "--disable-sync",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-domain-reliability",
+  `--disable-features=${DISABLED_FEATURES}`,
+  // These services have no switch that turns them off, only one for their address.
+  `--gaia-url=${NOWHERE}`,
+  `--component-updater=url-source=${NOWHERE}`,
+  `--gcm-checkin-url=${NOWHERE}`,
+  // For a browser that ignores "connection-allowlist". The windowless build knows the switch by its second name.
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+  // No profile holds passwords, so nobody has to be asked for the key store's.
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // The sandbox doesn't work for root. For everybody else it stays on.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+];
 
 /** Says what to install, when a browser has ended because the system gives it no sandbox. */
 export function sandboxFailure(chromium: Chromium): Error | undefined {
