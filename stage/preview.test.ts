@@ -288,3 +288,20 @@ test("plays and shows footage from its first picture, though the file's times be
     await expect.poll(shown).toBe(frame);
   }
 });
+
+test("says in its place that footage can't be played", async () => {
+  await site.write("assets/broken.mp4", "no film");
+  await site.write(
+    "components/Broken.tsx",
+    `import { useEffect } from "react";
+    import { Video } from "ostrel/media";
+    export default () => {
+      useEffect(() => void setInterval(() => Promise.reject(new Error(document.body.innerText.trim())), 50), []);
+      return <Video src="assets/broken.mp4" />;
+    }`,
+  );
+  await using stage = await site.preview(SIZE);
+  await stage.send(await site.message(video([[{ component: "components/Broken.tsx", frames: 9 }]], [SMALL])));
+  const sentence = "This footage can't be played here.";
+  await stage.received((reply) => reply.type === "error" && reply.error.message === sentence);
+});

@@ -33,6 +33,8 @@ export interface StageError {
   module?: string;
   clipId?: string;
   frame?: number;
+  /** The file without which a picture was drawn. The message is a sentence about it. */
+  file?: string;
 }
 
 /** Replaces all that the stage holds, but for whether it plays, is muted and loops. */

@@ -5,8 +5,9 @@ import { follow } from "../engine/media/follow.ts";
 import type { VideoProps } from "../engine/media/index.ts";
 import { loadedAddress } from "../engine/media/source.ts";
 import { useElementId } from "../engine/media/use-registered.ts";
-import { footageStyle, useFootage } from "../engine/media/video.tsx";
+import { footageStyle, isUnplayable, useFootage } from "../engine/media/video.tsx";
 import { bufferingTracker } from "../view/buffering.ts";
+import { UnplayableFootage } from "./unplayable-footage.tsx";
 
 /** What players take. Footage that runs faster is sent on as it falls behind. */
 const [SLOWEST, FASTEST] = [1 / 16, 16];
@@ -37,11 +38,13 @@ export function PreviewVideo(props: VideoProps) {
   const src = loadedAddress(props.src);
   /** The source whose picture has come. A player first shows the beginning of its file, wherever it is to start. */
   const [shownSrc, setShownSrc] = useState<string>();
+  const [unplayableSrc, setUnplayableSrc] = useState<string>();
   const sync = () => {
     const video = player.current!;
     bufferingTracker.track(id, video, atEnd);
     follow(video, { time, playing }, { playing: 0.25, paused: 0.5 / fps });
-    if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && !video.seeking) setShownSrc(src);
+    if (isUnplayable(video)) setUnplayableSrc(src);
+    else if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && !video.seeking) setShownSrc(src);
   };
   const latestSync = useRef(sync);
   useEffect(() => {
@@ -66,15 +69,21 @@ export function PreviewVideo(props: VideoProps) {
     video.defaultPlaybackRate = video.playbackRate = clamp(playbackRate, SLOWEST, FASTEST);
   }, [volume, playbackRate]);
 
+  const isPlayable = unplayableSrc !== src;
+  const look = { className, style: footageStyle(props) };
+  const hidden = isPlayable ? { visibility: "hidden" as const } : { display: "none" };
   return (
-    <video
-      ref={player}
-      src={src}
-      className={className}
-      style={{ ...footageStyle(props), ...(shownSrc !== src && { visibility: "hidden" }) }}
-      muted={muted || playback.muted}
-      playsInline
-      preload="auto"
-    />
+    <>
+      <video
+        {...look}
+        ref={player}
+        src={src}
+        style={{ ...look.style, ...(shownSrc !== src && hidden) }}
+        muted={muted || playback.muted}
+        playsInline
+        preload="auto"
+      />
+      {!isPlayable && <UnplayableFootage {...look} src={src} />}
+    </>
   );
 }

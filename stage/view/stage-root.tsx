@@ -4,6 +4,7 @@ import {
   useMemo,
   useRef,
   useSyncExternalStore,
+  type ComponentProps,
   type CSSProperties,
   type ReactNode,
 } from "react";
@@ -11,12 +12,18 @@ import { clamp } from "../../src/shared/base/numbers.ts";
 import type { VideoFormat, VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { StoryboardProvider, type VideoConfig } from "../engine/core/index.ts";
 import { SurveyContext } from "../engine/media/use-registered.ts";
+import { UnplayableContext } from "../engine/media/video.tsx";
 import { ClipEffects } from "../media/clip-effects.tsx";
+import { UnplayableFootage } from "../media/unplayable-footage.tsx";
 import { ErrorCard } from "../modules/error-card.tsx";
 import { describeThrown, reportStageError } from "../reports.ts";
 import { RENDER_MODE, type StageState } from "../state.ts";
 import { composeView } from "./compose.tsx";
 import { frameTransform } from "./frame-transform.ts";
+
+const drawUnplayable = (footage: ComponentProps<typeof UnplayableFootage>) => (
+  <UnplayableFootage {...footage} />
+);
 
 /** `durationInFrames` is the length of what the view shows. */
 type RootProps = StageState & { durationInFrames: number };
@@ -68,7 +75,9 @@ function Picture({
         muted={RENDER_MODE || muted}
       >
         <ClipEffects manifest={manifest} backgrounds={backgrounds}>
-          <SurveyContext value={surveying}>{content}</SurveyContext>
+          <UnplayableContext value={drawUnplayable}>
+            <SurveyContext value={surveying}>{content}</SurveyContext>
+          </UnplayableContext>
         </ClipEffects>
       </StoryboardProvider>
     </PreviewErrorBoundary>

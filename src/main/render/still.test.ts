@@ -1,7 +1,9 @@
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LANDSCAPE, PORTRAIT, video } from "../../../stage/testing/stage-site.ts";
+import { runFfmpeg } from "./ffmpeg/index.ts";
 import { renderStill } from "./index.ts";
+import { middleColour } from "./testing/decode.ts";
 import { RenderSite } from "./testing/render-site.ts";
 
 let site: RenderSite;
@@ -41,4 +43,23 @@ test("a still tells what went wrong in it", async () => {
   await expect(renderStill({ workspace: site.workspace, slug: "gone", frame: 0 })).rejects.toThrow(
     "video.json is invalid: File not found",
   );
+});
+
+test("a still tells of footage that only an export can show", async () => {
+  await site.write(
+    { ...video([[{ component: "Footage.tsx", frames: 5 }]], [LANDSCAPE]), slug: "film" },
+    {
+      "Footage.tsx": `import { Video } from "ostrel/media"; export default () => <Video src="assets/red.mov" />;`,
+    },
+  );
+  await runFfmpeg({
+    args: ["-f", "lavfi", "-i", "color=red:s=320x180:d=1", "-c:v", "mjpeg", site.file("assets/red.mov")],
+  });
+  const { errors } = await renderStill({ workspace: site.workspace, slug: "film", frame: 3 });
+  expect(errors).toMatchObject([{ file: "assets/red.mov", clipId: "t0c0", frame: 3 }]);
+
+  const film = site.file("film.mp4");
+  expect((await site.export("film", film)).at(-1)).toMatchObject({ state: "done" });
+  const [red, green, blue] = middleColour(film);
+  expect([red! > 200, green! < 60, blue! < 60]).toEqual([true, true, true]);
 });

@@ -1,4 +1,12 @@
-import { useContext, useLayoutEffect, useRef, type CSSProperties } from "react";
+import {
+  createContext,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type CSSProperties,
+  type ReactNode,
+} from "react";
 import { stillName } from "../../../src/shared/render/media.ts";
 import {
   useAbsoluteFrame,
@@ -128,12 +136,22 @@ export function Video(props: VideoProps) {
   );
 }
 
-interface Look {
+/** How footage looks, whatever draws it. */
+export interface FootageLook {
   className: string | undefined;
   style: CSSProperties;
 }
 
-function ExtractedFrameImage({ src, ...look }: Look & { src: string }) {
+/** Draws what stands in the place of footage that the browser can't decode. */
+export const UnplayableContext = createContext<(footage: FootageLook & { src: string }) => ReactNode>(
+  () => null,
+);
+
+/** A browser raises no error when it knows a file's sound and not its picture. */
+export const isUnplayable = (player: HTMLVideoElement): boolean =>
+  player.videoWidth === 0 && (player.error !== null || player.readyState >= HTMLMediaElement.HAVE_METADATA);
+
+function ExtractedFrameImage({ src, ...look }: FootageLook & { src: string }) {
   const image = useHeldImage(`VideoFrame:${recordedAddress(src)}`);
   return <img {...look} ref={image} src={src} alt="" decoding="sync" />;
 }
@@ -150,21 +168,30 @@ function Html5VideoFrame({
   muted,
   playing,
   ...look
-}: Look & { src: string; time: number; muted: boolean; playing: boolean }) {
+}: FootageLook & { src: string; time: number; muted: boolean; playing: boolean }) {
   const player = useRef<HTMLVideoElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
+  const drawUnplayable = useContext(UnplayableContext);
+  const [unplayableSrc, setUnplayableSrc] = useState<string>();
   useLayoutEffect(() => {
+    if (!player.current) return;
     const handle = delayRender(`Html5Video:${recordedAddress(src)}:${time.toFixed(4)}`);
     const attempt = new AbortController();
     const release = () => {
       attempt.abort();
       continueRender(handle);
     };
-    void showTime(player.current!, time, playing, attempt.signal)
-      .then(() => attempt.signal.aborted || copyPicture(player.current!, canvas.current!))
-      .then(release, release);
+    const video = player.current;
+    void showTime(video, time, playing, attempt.signal)
+      .then(() => attempt.signal.aborted || copyPicture(video, canvas.current!))
+      .catch(() => {})
+      .then(() => {
+        if (!attempt.signal.aborted && isUnplayable(video)) setUnplayableSrc(src);
+        release();
+      });
     return release;
   }, [src, time, playing]);
+  if (unplayableSrc === src) return drawUnplayable({ ...look, src });
   return (
     <canvas {...look} ref={canvas}>
       <video ref={player} src={src} muted={muted} playsInline preload="auto" />

@@ -19,7 +19,7 @@ const STILL_WIDTH = 1280;
 export const stillPath = (video: string, frame: number, format: string): string =>
   `videos/${video}/out/stills/frame-${String(frame).padStart(5, "0")}${format && `-${format.replace(/[^\w-]+/g, "_")}`}.png`;
 
-type Still = { path?: string; frame?: number; runtimeErrors?: string[]; error?: string };
+type Still = { path?: string; frame?: number; runtimeErrors?: string[]; missing?: string[]; error?: string };
 
 export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
   get_preview_diagnostics: tool({
@@ -94,21 +94,24 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
           return {
             path,
             ...still,
-            runtimeErrors: errors.map((error) => `${error.module ?? "stage"}: ${error.message}`),
+            runtimeErrors: errors
+              .filter(({ file }) => file === undefined)
+              .map(({ module = "stage", message }) => `${module}: ${message}`),
+            missing: errors.filter(({ file }) => file !== undefined).map(({ message }) => message),
           };
         });
       } catch (error) {
         return failure(error);
       }
     },
-    toModelOutput({ output: { path, frame, runtimeErrors, error } }) {
+    toModelOutput({ output: { path, frame, runtimeErrors, missing = [], error } }) {
       if (!path) return errorOutput(error ?? "Still unavailable");
       const warning = runtimeErrors?.length
         ? ` This frame is an error card, not a finished scene. Fix these before moving on: ${runtimeErrors.join("; ")}`
         : "";
       return pictureOutput(workspace.root, {
         path,
-        text: `Frame ${frame} (${path}).${warning}`,
+        text: [`Frame ${frame} (${path}).${warning}`, ...missing].join(" "),
         mediaType: "image/png",
       });
     },

@@ -20,7 +20,7 @@ export const still: Method = async (context, params) => {
   });
   const errors = result.runtimeErrors?.join("; ");
   const warnings = errors ? [`This frame is an error card, not a finished scene: ${errors}`] : [];
-  return { data: located(ws, result), warnings };
+  return { data: located(ws, result), warnings: [...warnings, ...(result.missing ?? [])] };
 };
 
 export const mediaProbe: Method = async (context, params) => ({

@@ -1,0 +1,28 @@
+import { useEffect } from "react";
+import { originalMediaPath } from "../../src/shared/background.ts";
+import { useSceneId } from "../engine/core/index.ts";
+import { recordedAddress } from "../engine/media/source.ts";
+import type { FootageLook } from "../engine/media/video.tsx";
+import { reportStageError } from "../reports.ts";
+import { RENDER_MODE, state } from "../state.ts";
+
+/** Stands in the place of footage that the browser can't decode. An export has ffmpeg read it. */
+export function UnplayableFootage({ src, className, style }: FootageLook & { src: string }) {
+  const clipId = useSceneId();
+  useEffect(() => {
+    if (!RENDER_MODE) return;
+    const file = originalMediaPath(recordedAddress(src)) ?? src;
+    reportStageError({
+      kind: "async",
+      message: `The footage ${file} can't be played here, so the picture lacks it. An export can still show it.`,
+      ...(clipId !== null && { clipId }),
+      frame: state.frame,
+      file,
+    });
+  }, [src, clipId]);
+  return (
+    <div className={className} style={{ ...style, containerType: "size" }}>
+      <div className="qx-unplayable">This footage can't be played here.</div>
+    </div>
+  );
+}
