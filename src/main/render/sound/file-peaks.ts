@@ -1,6 +1,5 @@
 import { once } from "node:events";
 import { downsamplePeaks, type FilePeaks } from "../../../shared/media/file-peaks.ts";
-import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import { ffmpegPath, inputArgs, KEEP_TIMES, startProgram } from "../ffmpeg/index.ts";
 
 /** Peaks kept of a file, however long it is. */
@@ -13,13 +12,24 @@ const SAMPLE_RATE = 16_000;
 const STEPS_PER_SECOND = 1000;
 const STEP_BYTES = (2 * SAMPLE_RATE) / STEPS_PER_SECOND;
 
-/** A timeline can ask for dozens of files at once, and the editor is to stay quick. */
-const queues = [new SerialQueue(), new SerialQueue()];
-let asked = 0;
+/** A timeline can ask for dozens of files together, and the editor is to stay quick. */
+const MOST_AT_ONCE = 3;
+const waiting: (() => Promise<void>)[] = [];
+let readers = 0;
 
 /** The peaks of a sound or video file; null for one that is silent or can't be read. */
-export const filePeaks = (file: string): Promise<FilePeaks | null> =>
-  queues[asked++ % queues.length]!.run(() => readPeaks(file));
+export function filePeaks(file: string): Promise<FilePeaks | null> {
+  const { promise, resolve, reject } = Promise.withResolvers<FilePeaks | null>();
+  waiting.push(() => readPeaks(file).then(resolve, reject));
+  if (readers < MOST_AT_ONCE) void readWaiting();
+  return promise;
+}
+
+async function readWaiting(): Promise<void> {
+  readers++;
+  for (let next = waiting.shift(); next; next = waiting.shift()) await next();
+  readers--;
+}
 
 async function readPeaks(file: string): Promise<FilePeaks | null> {
   const samples = ["-vn", "-af", KEEP_TIMES, "-ac", "1", "-ar", String(SAMPLE_RATE), "-f", "s16le", "pipe:1"];
