@@ -20,9 +20,13 @@ export function UnplayableFootage({ src, className, style }: FootageLook & { src
       file,
     });
   }, [src, clipId]);
+  // Who sees it in render mode sees a small picture: a tile of the timeline, or an assistant's still.
+  const fontSize = RENDER_MODE ? "9cqw" : "3cqw";
   return (
     <div className={className} style={{ ...style, containerType: "size" }}>
-      <div className="qx-unplayable">This footage can't be played here.</div>
+      <div className="qx-unplayable" style={{ fontSize }}>
+        This footage can't be played here.
+      </div>
     </div>
   );
 }
