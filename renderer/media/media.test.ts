@@ -79,7 +79,7 @@ test("shows what files hold, reads only those near the view, and each once", asy
   for (const id of ["a", "b"]) await button(`“Words of ${id}.”`).locator("img").waitFor();
   await button("“Words of a.”").getByText("12s").waitFor();
   await button("photo").locator(".lucide-image").waitFor();
-  await button("broken").locator(".lucide-clapperboard").waitFor();
+  await button("broken").getByText("This footage can't be played here.").waitFor();
   expect(loaded).not.toContain("far.webm");
 
   const spoken = button("“Words of s.”");

@@ -16,6 +16,8 @@ export interface MediaInfo {
   width?: number;
   height?: number;
   peaks?: number[];
+  /** Footage that the browser can't decode. */
+  isUnplayable?: boolean;
   /** The address of a picture that is known to load: the image itself, or a frame of the clip. */
   picture?: string;
 }
@@ -86,12 +88,14 @@ async function openClip(source: string, signal: AbortSignal) {
   const video = document.createElement("video");
   Object.assign(video, { muted: true, preload: "metadata", crossOrigin: "anonymous", src: source });
   try {
-    await next(video, "loadedmetadata", signal);
+    // One whose sound it knows has metadata all the same.
+    await next(video, "loadedmetadata", signal).catch(() => signal.throwIfAborted());
     const { duration, videoWidth: width, videoHeight: height } = video;
     return {
       durationSeconds: Number.isFinite(duration) ? duration : undefined,
       width,
       height,
+      isUnplayable: width === 0,
       frame: width > 0 ? await poster(video, signal).catch(() => undefined) : undefined,
     };
   } finally {

@@ -1,5 +1,12 @@
 import { memo, useMemo } from "react";
-import { AudioPlayButton, classes, Spinner, useAudioState, useAudioTime } from "../../shell/kit/index.ts";
+import {
+  AudioPlayButton,
+  classes,
+  Spinner,
+  UnplayableFootage,
+  useAudioState,
+  useAudioTime,
+} from "../../shell/kit/index.ts";
 import { isAudioKind, KIND_ICONS, type MediaEntry } from "../model/entry.ts";
 import type { EntryFacts } from "./facts.ts";
 
@@ -56,6 +63,7 @@ function Body({ entry, facts: { info }, size }: MediaThumbProps) {
   }
   if (isAudioKind(entry.kind) && info?.peaks) return <Waveform id={entry.id} peaks={info.peaks} />;
   if (!info || (size === "card" && entry.status !== "ready")) return null;
+  if (info.isUnplayable && size === "card") return <UnplayableFootage />;
   const Icon = KIND_ICONS[entry.kind];
   return <Icon size={size === "card" ? 24 : 16} strokeWidth={1.5} />;
 }

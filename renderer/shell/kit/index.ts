@@ -84,6 +84,7 @@ export {
   useAudioTime,
 } from "./audio/context.tsx";
 export { formatClock } from "./preview/clock.ts";
+export { Footage, UnplayableFootage } from "./preview/footage.tsx";
 export { loadFilePeaks, nodeWaveform, type WaveformBars } from "./preview/peaks.ts";
 export { ComponentPlayer, PreviewDialog, type PreviewRequest } from "./preview/preview-dialog.tsx";
 export { previewKindFor } from "./preview/preview-kind.ts";

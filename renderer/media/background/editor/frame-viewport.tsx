@@ -1,8 +1,14 @@
-import { VideoOff } from "lucide-react";
 import { memo, useEffect, useRef, useState } from "react";
 import type { FootageReport } from "../../../../src/shared/media/background-jobs.ts";
 import { useFileSource } from "../../../file-source.ts";
-import { Banner, classes, formatClock, PreviewPlayer, Spinner } from "../../../shell/kit/index.ts";
+import {
+  Banner,
+  classes,
+  formatClock,
+  PreviewPlayer,
+  Spinner,
+  UnplayableFootage,
+} from "../../../shell/kit/index.ts";
 import type { StillState } from "../status/bindings.ts";
 import { CornerBadge, layerClass, type CompareView } from "./compare-views.tsx";
 import { play, showFrame, snapToFrame, useMediaTime, usePlayerToggles } from "./media-time.ts";
@@ -109,7 +115,7 @@ export const FrameViewport = memo(function FrameViewport({
           {showsStill ? (
             <StillView still={still} view={view} aspect={aspect} />
           ) : (
-            !hasPicture && <NoPicture />
+            !hasPicture && <UnplayableFootage />
           )}
         </>
       }
@@ -134,10 +140,3 @@ export const FrameViewport = memo(function FrameViewport({
     />
   );
 });
-
-const NoPicture = () => (
-  <div className="flex h-full flex-col items-center justify-center gap-2 text-xs text-muted">
-    <VideoOff size={28} strokeWidth={1.5} className="text-faint" />
-    This footage can't be played here.
-  </div>
-);

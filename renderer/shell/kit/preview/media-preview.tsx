@@ -2,6 +2,7 @@ import { AudioLines } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { loadable } from "../../../../src/shared/addresses.ts";
 import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
+import { Footage } from "./footage.tsx";
 import { loadFilePeaks, nodeWaveform, type WaveformBars } from "./peaks.ts";
 import { PreviewPlayer, type PlayerState } from "./preview-player.tsx";
 import { WaveBars } from "./wave-bars.tsx";
@@ -52,7 +53,7 @@ export function MediaPreview({ src, kind, title, autoPlay = false, note }: Media
   const togglePlay = () => {
     const element = media.current;
     if (!element) return;
-    // A file that can't be played says so by standing still.
+    // A sound that can't be played says so by standing still.
     if (element.paused) element.play().catch(() => {});
     else element.pause();
   };
@@ -68,7 +69,6 @@ export function MediaPreview({ src, kind, title, autoPlay = false, note }: Media
     loop,
     muted,
     preload: "auto",
-    onLoadedMetadata: read,
     onDurationChange: read,
     onPlay: read,
     onPause: read,
@@ -93,7 +93,7 @@ export function MediaPreview({ src, kind, title, autoPlay = false, note }: Media
         kind === "image" ? (
           <img src={loadable(src)} alt={title ?? ""} draggable={false} className="size-full object-contain" />
         ) : kind === "video" ? (
-          <video {...element} playsInline className="size-full object-contain" />
+          <Footage {...element} playsInline className="size-full object-contain" />
         ) : (
           <>
             <audio {...element} />

@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import { openPage, type Answers } from "../../../testing/index.ts";
 import { previewKindFor } from "./preview-kind.ts";
 
-const files: Record<string, Uint8Array> = {};
+const files: Record<string, Uint8Array> = { "assets/broken.mov": new Uint8Array(9) };
 
 beforeAll(() => {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-preview-"));
@@ -63,6 +63,10 @@ test("a file is played, sought and shown as a waveform", async () => {
     .getByRole("img", { name: "assets/still.png" })
     .evaluate((img: HTMLImageElement) => img.naturalWidth);
   expect(width).toBe(320);
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "assets/broken.mov" }).click();
+  await page.getByText("This footage can't be played here.").waitFor();
 });
 
 test("a file's ending says how it is previewed", () => {

@@ -3,7 +3,15 @@ import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import { api } from "../../../api.ts";
 import { fileSource, useFileSource } from "../../../file-source.ts";
-import { Button, classes, Dialog, PlayButton, SearchInput, toastError } from "../../../shell/kit/index.ts";
+import {
+  Button,
+  classes,
+  Dialog,
+  Footage,
+  PlayButton,
+  SearchInput,
+  toastError,
+} from "../../../shell/kit/index.ts";
 import { matches, type FileKind } from "./file-kinds.ts";
 
 export const FILE_KIND_ICON = { image: Image, video: Film, audio: Music, media: File };
@@ -195,7 +203,7 @@ function FileCard({ entry, ...option }: EntryProps) {
           />
         )}
         {assetKind === "video" && (
-          <video
+          <Footage
             src={`${source}#t=0.5`}
             muted
             preload="metadata"

@@ -1,0 +1,34 @@
+import { VideoOff } from "lucide-react";
+import { useState, type ComponentProps } from "react";
+import { classes } from "../dom/classes.ts";
+
+/** A video, or a sentence in the place of one whose picture the browser can't decode. Its sound may play all the same. */
+export function Footage({
+  src,
+  className,
+  ...video
+}: Omit<ComponentProps<"video">, "onLoadedMetadata" | "onError">) {
+  const [unplayableSrc, setUnplayableSrc] = useState<string>();
+  const isUnplayable = unplayableSrc !== undefined && unplayableSrc === src;
+  return (
+    <>
+      <video
+        {...video}
+        src={src}
+        // Where only the sound is known, there is no error.
+        onLoadedMetadata={({ currentTarget }) => currentTarget.videoWidth === 0 && setUnplayableSrc(src)}
+        onError={() => setUnplayableSrc(src)}
+        className={classes(className, isUnplayable && "hidden")}
+      />
+      {isUnplayable && <UnplayableFootage />}
+    </>
+  );
+}
+
+/** Fills the place of footage that the browser can't decode. */
+export const UnplayableFootage = () => (
+  <div className="flex h-full flex-col items-center justify-center gap-2 p-2 text-center text-xs text-muted">
+    <VideoOff size={28} strokeWidth={1.5} className="text-faint" />
+    This footage can't be played here.
+  </div>
+);
