@@ -180,6 +180,7 @@ export class OpenWorkspaces {
   }
 
   #watch(window: AppWindow, workspace: Workspace): void {
+    workspace.importFailures.subscribe((message) => send(window, "workspace:importFailed", message));
     const outsideEdits = trackEdits(this.#hooks, workspace);
     workspace.watch((paths) => {
       const source = outsideEdits(paths).length > 0 ? "outside" : "watcher";

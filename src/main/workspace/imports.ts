@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { errorText } from "../../shared/base/errors.ts";
 import { assetKind, type AssetEntry, type MediaKind } from "../../shared/workspace/files.ts";
 import { assertFolderExists } from "./damage.ts";
 import { entry } from "./files.ts";
@@ -18,21 +19,45 @@ export async function placeAsset(root: string, { fileName, kind, write }: NewAss
   return { ...entry(root, file), assetKind: kind };
 }
 
-/** Copies files into the workspace, one after the other, and answers them in the same order. */
-export async function importAssets(root: string, sources: readonly string[]): Promise<AssetEntry[]> {
+/**
+ * Copies files into the workspace, one after the other, and answers them in the same order. One that can't be copied
+ * doesn't hold back the others: `onFailure` takes a sentence about it. Throws when not a single one arrives.
+ */
+export async function importAssets(
+  root: string,
+  sources: readonly string[],
+  onFailure: (message: string) => void,
+): Promise<AssetEntry[]> {
   const assets: AssetEntry[] = [];
+  const failures: string[] = [];
   for (const source of sources) {
-    assets.push(
-      await placeAsset(root, { fileName: source, kind: mediaKind(source), write: copyFrom(source) }),
-    );
+    try {
+      const asset = { fileName: source, kind: mediaKind(source), write: copyFrom(source) };
+      assets.push(await placeAsset(root, asset));
+    } catch (error) {
+      failures.push(explainFailure(source, error));
+    }
   }
+  if (assets.length === 0 && failures.length > 0) throw new Error([...new Set(failures)].join(" "));
+  failures.forEach(onFailure);
   return assets;
 }
 
-export const importMedia = (root: string, sources: readonly string[]): Promise<AssetEntry[]> =>
+/** The system's own words name the file by where it was to go, in a folder that nobody knows. */
+function explainFailure(source: string, error: unknown): string {
+  const [, reason] = /^E[A-Z]+: ([^,]+)/.exec(errorText(error)) ?? [];
+  return reason ? `${path.basename(source)} couldn't be imported: ${reason}.` : errorText(error);
+}
+
+export const importMedia = (
+  root: string,
+  sources: readonly string[],
+  onFailure: (message: string) => void,
+): Promise<AssetEntry[]> =>
   importAssets(
     root,
     sources.filter((source) => assetKind(source) !== "other"),
+    onFailure,
   );
 
 /** Keeps pasted media, which come as bytes with a name that anything may be in. */

@@ -119,7 +119,12 @@ test("imports that run at once never share a name, and only whole files appear",
       .map((asset) => asset.path)
       .sort(),
   ).toEqual(["assets/video/clip-2.mp4", "assets/video/clip-3.mp4", "assets/video/clip.mp4"]);
-  await expect(workspace.importMedia([at("zeta/gone.mp4")])).rejects.toThrow("ENOENT");
+  const reason = "gone.mp4 couldn't be imported: no such file or directory.";
+  await expect(workspace.importMedia([at("zeta/gone.mp4")])).rejects.toThrow(reason);
+  const failures: string[] = [];
+  workspace.importFailures.subscribe((message) => failures.push(message));
+  expect(await workspace.importMedia([at("zeta/gone.mp4"), source])).toHaveLength(1);
+  expect(failures).toEqual([reason]);
   const broken = workspace.placeAsset({
     fileName: "half.png",
     kind: "image",

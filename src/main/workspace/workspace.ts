@@ -50,6 +50,8 @@ export class Workspace {
   readonly db: WorkspaceDb;
   /** Called with the path of each file that the user has saved, after its review was closed. */
   readonly userSaves = new Listeners<[rel: string]>();
+  /** Called with a sentence for each file that stayed behind when others were imported. */
+  readonly importFailures = new Listeners<[message: string]>();
   private watcher: ReportingWatch | null = null;
   private isClosed = false;
 
@@ -293,12 +295,12 @@ export class Workspace {
   }
 
   importAssets(sources: string[]): Promise<AssetEntry[]> {
-    return importAssets(this.root, sources);
+    return importAssets(this.root, sources, this.importFailures.emit);
   }
 
   /** Like `importAssets`, without the files that are no media. */
   importMedia(sources: string[]): Promise<AssetEntry[]> {
-    return importMedia(this.root, sources);
+    return importMedia(this.root, sources, this.importFailures.emit);
   }
 
   importMediaBytes(file: { fileName: string; data: Uint8Array }): Promise<AssetEntry> {

@@ -66,6 +66,7 @@ const API_METHODS = {
     setLastVideo: request("workspace:setLastVideo"),
     onChanged: event("workspace:changed"),
     onOpened: event("workspace:opened"),
+    onImportFailed: event("workspace:importFailed"),
   },
   videos: {
     list: request("videos:list"),

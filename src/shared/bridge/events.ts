@@ -13,6 +13,8 @@ import type { WorkspaceChange, WorkspaceInfo } from "../workspace/files.ts";
 export interface Events {
   "workspace:changed": WorkspaceChange;
   "workspace:opened": WorkspaceInfo | null;
+  /** A sentence about a file that stayed behind when others were imported. */
+  "workspace:importFailed": string;
   "studio:update": StudioUpdate;
   "studio:nodePreview": NodePreview;
   "plan:changed": Plan;

@@ -43,7 +43,8 @@ export function RecordingDialog({ open, onClose, script, onTranscribe }: Recordi
     picked ?? inUse ?? (files?.find(({ assetKind }) => assetKind === "video") ?? files?.[0])?.path;
 
   const importFiles = async () => {
-    const imported = await api.files.importAssets();
+    const imported = await api.files.importAssets().catch(toastError);
+    if (!imported) return;
     setFiles(await listRecordings());
     const recording = imported.find(isRecording);
     if (recording) setPicked(recording.path);

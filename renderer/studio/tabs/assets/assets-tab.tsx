@@ -40,10 +40,14 @@ export function AssetsTab() {
   const visible = assets.filter(isVisible);
 
   const importFiles = async () => {
-    const imported = await api.files.importAssets().catch(() => []);
-    if (imported.length === 0) return;
-    toast.success(`Imported ${plural(imported.length, "file")}`);
-    reload();
+    try {
+      const imported = await api.files.importAssets();
+      if (imported.length === 0) return;
+      toast.success(`Imported ${plural(imported.length, "file")}`);
+      reload();
+    } catch (error) {
+      toastError(error);
+    }
   };
   const { dragging, dropProps } = useFileDrop({
     onFiles: async (files) => {
