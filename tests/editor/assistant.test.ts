@@ -67,6 +67,7 @@ test("a brief is asked for, approved and partly undone, and the conversation is 
   app.service.scriptTurn(silence, reply("Going on."));
   await send(page, "Now the script");
   await expect.poll(() => app.service.turnRequests.length).toBe(asked + 1);
+  await panel.getByText("Thinking…").waitFor();
   await button("Stop").click();
   await send(page, "Go on");
   await panel.getByText("Going on.").waitFor();

@@ -259,9 +259,16 @@ test("a stream is drawn once a frame, as one message whose finished parts stay t
     return conversation.transcript.state;
   };
   conversation.submit(prompt("first"));
-  await write([{ type: "data-procedures", data: { titles: ["Write"] } }]);
   drawFrame();
-  await write([{ type: "start", messageId: "reply" }, ...says("One."), ...says("Two").slice(0, 2)]);
+  expect(conversation.state.status).toBe("submitted");
+  await write([{ type: "start", messageId: "reply" }]);
+  expect(drawFrame()).toMatchObject([{ role: "user" }, { id: "reply", parts: [] }]);
+  expect(conversation.state.status).toBe("streaming");
+  await write([
+    { type: "data-procedures", data: { titles: ["Write"] } },
+    ...says("One."),
+    ...says("Two").slice(0, 2),
+  ]);
   const before = drawFrame();
   await write([{ type: "text-delta", id: "text", delta: " more" }]);
   expect(conversation.transcript.state).toBe(before);

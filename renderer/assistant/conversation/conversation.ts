@@ -67,7 +67,7 @@ export class Conversation extends Store<ConversationState> {
   readonly #bridge: ConversationOptions["bridge"];
   #place: Place = { video: null, videoTitle: null, stage: null, view: "brief" };
   #isOpen = false;
-  #turn: { stopped: boolean } | null = null;
+  #turn: { stopped: boolean; answered: boolean } | null = null;
   /**
    * The user's answers to calls of the last message that haven't been sent yet, by call id. They are kept beside
    * the holder, which would overwrite them with the next chunk; and being sent empties them, so that an answer
@@ -93,12 +93,18 @@ export class Conversation extends Store<ConversationState> {
     this.#chat = new Chat({
       id,
       messages: messages as UIMessage[],
-      transport: new IpcChatTransport(bridge.chat, () => {
-        const { video, view } = this.#place;
-        const studio = view === "video" ? getStudioPresence() : null;
-        const component = view === "components" ? getComponentPresence() : null;
-        return { tier: this.state.tier ?? DEFAULT_TIER, video, view, studio, component };
-      }),
+      transport: new IpcChatTransport(
+        bridge.chat,
+        () => {
+          const { video, view } = this.#place;
+          const studio = view === "video" ? getStudioPresence() : null;
+          const component = view === "components" ? getComponentPresence() : null;
+          return { tier: this.state.tier ?? DEFAULT_TIER, video, view, studio, component };
+        },
+        () => {
+          if (this.#turn) this.#turn.answered = true;
+        },
+      ),
     });
 
     let isFrameRequested = false;
@@ -108,7 +114,8 @@ export class Conversation extends Store<ConversationState> {
       nextFrame(() => {
         isFrameRequested = false;
         this.transcript.show(this.messages);
-        if (this.state.status === "submitted" && this.#chat.status === "streaming") {
+        // The holder's own status changes only with the reply's first part, for which a model may take minutes.
+        if (this.state.status === "submitted" && this.#turn?.answered) {
           this.#update({ status: "streaming" });
         }
       });
@@ -261,7 +268,7 @@ export class Conversation extends Store<ConversationState> {
 
   /** Starts a turn on these messages. The holder answers a last message of the user's, and continues one of its own. */
   #start(earlier: ChatMessage[], last: ChatMessage): void {
-    const turn = (this.#turn = { stopped: false });
+    const turn = (this.#turn = { stopped: false, answered: false });
     this.#answers.clear();
     this.#chat.messages = earlier as UIMessage[];
     void this.#chat.sendMessage(last as UIMessage).finally(() => this.#onTurnEnded(turn));

@@ -13,14 +13,17 @@ type Send = Parameters<ChatTransport<UIMessage>["sendMessages"]>[0];
 export class IpcChatTransport implements ChatTransport<UIMessage> {
   readonly #bridge: ChatBridge;
   readonly #context: () => TurnContext;
+  readonly #onChunk: () => void;
 
-  constructor(bridge: ChatBridge, context: () => TurnContext) {
+  constructor(bridge: ChatBridge, context: () => TurnContext, onChunk: () => void) {
     this.#bridge = bridge;
     this.#context = context;
+    this.#onChunk = onChunk;
   }
 
   async sendMessages({ chatId, messages, abortSignal }: Send): Promise<ReadableStream<UIMessageChunk>> {
     const bridge = this.#bridge;
+    const onChunk = this.#onChunk;
     const streamId = crypto.randomUUID();
     const request = {
       streamId,
@@ -40,7 +43,10 @@ export class IpcChatTransport implements ChatTransport<UIMessage> {
     return new ReadableStream({
       start(controller) {
         subscriptions = [
-          bridge.onChunk(streamId, (chunk) => controller.enqueue(chunk as UIMessageChunk)),
+          bridge.onChunk(streamId, (chunk) => {
+            onChunk();
+            controller.enqueue(chunk as UIMessageChunk);
+          }),
           // A turn that failed has sent its error as a chunk before.
           bridge.onEnd(streamId, () => unsubscribe() && controller.close()),
         ];
