@@ -1,5 +1,4 @@
 import type { PageRequest, Windows } from "../../platform/contract.ts";
-import { isDiskFull, writeErrorText } from "../../shared/base/errors.ts";
 import { fieldsOf } from "../../shared/base/objects.ts";
 import type { RequestChannel } from "../../shared/bridge/index.ts";
 import type { Handlers } from "./requests/handlers.ts";
@@ -25,7 +24,6 @@ export function answerRequests(windows: Windows, handlers: Handlers<RequestChann
 /** Any request that writes can meet these, and the system's own words don't say what to do. */
 function explainFileError(cause: unknown): never {
   const { code, path, syscall } = fieldsOf(cause);
-  if (isDiskFull(cause)) throw new Error(writeErrorText(cause), { cause });
   if ((code === "EACCES" || code === "EROFS") && path && !String(syscall).startsWith("spawn")) {
     throw new Error(`Ostrel has no permission for ${path}. Change its permissions and try again.`, { cause });
   }

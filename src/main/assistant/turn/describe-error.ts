@@ -1,3 +1,4 @@
+import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
 import { fieldsOf } from "../../../shared/base/objects.ts";
 import { gatewayFailure } from "../../service/index.ts";
 
@@ -5,6 +6,7 @@ const UNFINISHED = "The assistant couldn't finish that reply.";
 
 /** The text that is shown for a failed turn or tool call. */
 export function describeError(error: unknown): string {
+  if (isDiskFull(error)) return errorText(error);
   const { issue, unreachable, detail, texts, statuses } = gatewayFailure(error);
   if (issue) return issue.message;
   if (unreachable) return unreachable;

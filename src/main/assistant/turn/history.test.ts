@@ -149,6 +149,7 @@ test.each([
   [failed("Bad.", { responseBody: '{"error":"No such model."}' }), "Bad. No such model."],
   [failed("Bad: no.", { responseBody: '{"message":"no."}' }), "Bad: no."],
   [failed("Bad.", { cause: new Error("Torn.") }), "Bad. Torn."],
+  [new Error("database or disk is full"), "The disk is full. Free some space and try again."],
   [
     failed("Bad.", { cause: new Error("request entity TOO large") }),
     "That message is too large to send. Try fewer or smaller images.",

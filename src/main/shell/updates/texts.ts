@@ -15,7 +15,7 @@ export function releaseNotesText(notes: Feed["releaseNotes"]): string | undefine
 const FAILURES: [RegExp, string][] = [
   [/sha512 checksum mismatch/i, "The download was damaged. Try again."],
   [/not signed|signature/i, "The update couldn't be verified, so it wasn't installed."],
-  [/ENOSPC/i, "There isn't enough disk space to download the update."],
+  [/disk is full/i, "There isn't enough disk space to download the update."],
 ];
 
 export function readableError(error: unknown, isOnline: boolean): string {
