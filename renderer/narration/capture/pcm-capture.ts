@@ -1,9 +1,19 @@
-import type { PcmMessage } from "./take-pcm-worklet.ts";
-// Imported in any other way, so small a file is inlined as a "data:" address, which the page's policy refuses.
 // oxlint-disable-next-line import/default -- the bundler makes that export
-import processorUrl from "./take-pcm-worklet.ts?worker&url";
+import PcmWorker from "./take-pcm-worker.ts?worker";
+import type { PcmMessage } from "./take-pcm-worker.ts";
 
+const FIRST_SOUND_MS = 5000;
 const FLUSH_MS = 1000;
+/** How many pieces of some 10 ms wait for a worker that a busy computer holds up. The browser drops what comes then. */
+const MOST_WAITING = 1000;
+
+/** Not among the language's own types yet. */
+declare const MediaStreamTrackProcessor: new (options: {
+  track: MediaStreamTrack;
+  maxBufferSize: number;
+}) => {
+  readonly readable: ReadableStream<AudioData>;
+};
 
 /** The microphone's samples, without the recorder's compression. It begins switched off. */
 export interface PcmCapture {
@@ -14,60 +24,57 @@ export interface PcmCapture {
   close(): void;
 }
 
-/** Resolves with nothing where that can't be done; the take then has the recorder's sound only. */
+/** Resolves with the first sound. With nothing where that can't be done: the take then has the recorder's sound only. */
 export async function startPcmCapture(
   stream: MediaStream,
   onSamples: (samples: Float32Array) => void,
 ): Promise<PcmCapture | undefined> {
-  const [track] = stream.getAudioTracks();
+  const track = stream.getAudioTracks()[0]?.clone();
   if (!track) return undefined;
-  let context: AudioContext | undefined;
+  const worker = new PcmWorker();
+  const close = () => {
+    track.stop();
+    worker.terminate();
+  };
   try {
-    context = openContext(track.getSettings().sampleRate);
-    await context.audioWorklet.addModule(processorUrl);
-    return connect(context, track, onSamples);
+    return await capture({ track, worker, onSamples, close });
   } catch (error) {
     console.warn("[narration] Recording without lossless audio:", error);
-    void context?.close();
+    close();
     return undefined;
   }
 }
 
-function openContext(sampleRate: number | undefined): AudioContext {
-  // With the short buffers of the default, a busy computer loses samples.
-  const latencyHint = "playback";
-  try {
-    return new AudioContext({ latencyHint, sampleRate });
-  } catch {
-    return new AudioContext({ latencyHint });
-  }
-}
-
-function connect(
-  context: AudioContext,
-  track: MediaStreamTrack,
-  onSamples: (samples: Float32Array) => void,
-): PcmCapture {
-  const source = context.createMediaStreamSource(new MediaStream([track]));
-  const processor = new AudioWorkletNode(context, "take-pcm", { numberOfInputs: 1, numberOfOutputs: 0 });
-  const { port } = processor;
+/**
+ * Takes the samples from the track itself: an audio context runs on the clock of the speakers, and fills in silence
+ * when the microphone is late.
+ */
+async function capture(parts: {
+  track: MediaStreamTrack;
+  worker: Worker;
+  onSamples: (samples: Float32Array) => void;
+  close: () => void;
+}): Promise<PcmCapture> {
+  const { track, worker, onSamples, close } = parts;
+  const { readable } = new MediaStreamTrackProcessor({ track, maxBufferSize: MOST_WAITING });
+  const started = Promise.withResolvers<number>();
   let onFlushed = () => {};
-  port.onmessage = ({ data }: MessageEvent<PcmMessage>) =>
-    data === "flushed" ? onFlushed() : onSamples(data);
-  source.connect(processor);
+  worker.onmessage = ({ data }: MessageEvent<PcmMessage>) => {
+    if (typeof data === "number") started.resolve(data);
+    else if (data === "flushed") onFlushed();
+    else onSamples(data);
+  };
+  worker.postMessage(readable, [readable]);
+  setTimeout(() => started.reject(new Error("The microphone gives no sound.")), FIRST_SOUND_MS);
   return {
-    sampleRate: context.sampleRate,
-    setRecording: (on) => port.postMessage(on ? "on" : "off"),
+    sampleRate: await started.promise,
+    setRecording: (on) => worker.postMessage(on ? "on" : "off"),
     flush: () =>
       new Promise((resolve) => {
         onFlushed = resolve;
         setTimeout(resolve, FLUSH_MS);
-        port.postMessage("flush");
+        worker.postMessage("flush");
       }),
-    close() {
-      source.disconnect();
-      port.close();
-      void context.close();
-    },
+    close,
   };
 }
