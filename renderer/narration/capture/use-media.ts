@@ -77,6 +77,7 @@ export function useMediaStream({ micId, cameraId, video, enabled }: StreamReques
         const stream = await navigator.mediaDevices.getUserMedia(constraints({ micId, cameraId, video }));
         if (ended.signal.aborted) return stopTracks(stream);
         live = stream;
+        endWhenLost(stream.getAudioTracks()[0]!);
         const onEnded = () => {
           if (live !== stream) return;
           live = undefined;
@@ -98,6 +99,26 @@ export function useMediaStream({ micId, cameraId, video, enabled }: StreamReques
     };
   }, [micId, cameraId, video, enabled]);
   return result;
+}
+
+const LOOK_MS = 1000;
+
+/**
+ * A sound server that loses a microphone goes on with another source, perhaps the speakers' own sound. The browser
+ * notices only when it lists the devices, and then ends the track; but it can't tell which device is the system's
+ * default, so that track ends with any microphone that goes.
+ */
+function endWhenLost(track: MediaStreamTrack): void {
+  let known: string[] = [];
+  const look = async () => {
+    if (track.readyState === "ended") return clearInterval(looking);
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const mics = devices.filter(({ kind }) => kind === "audioinput").map(({ deviceId }) => deviceId);
+    const isLost = known.some((id) => !mics.includes(id));
+    known = mics;
+    if (isLost && track.getSettings().deviceId === "default") track.dispatchEvent(new Event("ended"));
+  };
+  const looking = setInterval(() => void look().catch(() => {}), LOOK_MS);
 }
 
 const stopTracks = (stream: MediaStream | undefined) => stream?.getTracks().forEach((track) => track.stop());

@@ -78,7 +78,12 @@ test("a take holds on to its devices, is saved when one is unplugged, and leaves
   const finishes = bridge.hold("narration:finishTake");
   await page.button("Start recording").click();
   await page.shows("REC");
-  await page.evaluate(() => window.devices.tracks.at(-1)!.dispatchEvent(new Event("ended")));
+  await page.evaluate(() => {
+    const devices = navigator.mediaDevices;
+    const list = devices.enumerateDevices.bind(devices);
+    const isLeft = ({ kind, deviceId }: MediaDeviceInfo) => kind !== "audioinput" || deviceId === "default";
+    devices.enumerateDevices = async () => (await list()).filter(isLeft);
+  });
   await page.shows("Saving…");
   await page.button(/Recording progress/).click();
   (await finishes()).fail("That recording was too short. Try again.");
