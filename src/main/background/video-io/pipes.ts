@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import type { ChildProcess } from "../../../platform/contract.ts";
-import { ffmpegPath, lastLines, startProgram } from "../../render/ffmpeg/index.ts";
+import { ffmpegPath, lastLines, wroteAll, startProgram } from "../../render/ffmpeg/index.ts";
 
 const TAIL_CHARACTERS = 4000;
 /** The exit code of an ffmpeg that has ended in good order after a signal. */
@@ -168,8 +168,7 @@ export class FrameWriter {
     this.#worker.child.stdin!.end();
     const code = await this.#worker.exit;
     const said = this.#worker.said.trim();
-    // When the disk is full only at the last write, ffmpeg says so and ends with 0.
-    if (code === 0 && !/Error (writing trailer|closing file)/.test(said)) return null;
+    if (wroteAll(code, said)) return null;
     return said || `exit code ${code}`;
   }
 

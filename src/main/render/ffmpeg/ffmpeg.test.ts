@@ -49,6 +49,8 @@ test("fails with ffmpeg's last words", async () => {
   await expect(runFfmpeg({ args: [], stderrLimit: 7 })).rejects.toThrow(/^FFmpeg failed: four$/);
   stubFfmpeg("exit 3");
   await expect(runFfmpeg({ args: [] })).rejects.toThrow(/^FFmpeg failed: exit code 3$/);
+  stubFfmpeg("echo Error closing file: No space left on device >&2");
+  await expect(runFfmpeg({ args: [] })).rejects.toThrow("No space left on device");
 });
 
 test("ends when it is cancelled, and doesn't even start when it was before", async () => {

@@ -1,7 +1,7 @@
 /** The two ffmpeg programs, for every part of the app that works on sound or pictures. */
 export { inputArgs } from "./input.ts";
 export { assertFfmpeg, graphArgs, hasFilter } from "./installed.ts";
-export { lastLines } from "./messages.ts";
+export { lastLines, wroteAll } from "./messages.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
 export { hasAudioStream, probeDurationSeconds, probeSound } from "./probe.ts";
 export { run, runFfmpeg, STUCK } from "./run.ts";

@@ -30,3 +30,7 @@ export const lastLines = (text: string, count: number): string =>
     .filter((line) => line && !CLOSING.test(line))
     .slice(-count)
     .join(" ");
+
+/** Whether an output is complete. Before version 7, ffmpeg ends with 0 when the disk is full only at the last write. */
+export const wroteAll = (code: number | null, stderr: string): boolean =>
+  code === 0 && !/Error (writing trailer|closing file)/.test(stderr);

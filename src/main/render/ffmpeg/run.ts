@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import type { ChildProcess } from "../../../platform/contract.ts";
-import { explain, lastLines } from "./messages.ts";
+import { explain, lastLines, wroteAll } from "./messages.ts";
 import { ffmpegPath, startProgram } from "./programs.ts";
 
 export interface RunResult {
@@ -67,7 +67,7 @@ export async function runFfmpeg({
     }
   });
   const code = await ending(child, { signal });
-  if (code === 0) return said;
+  if (wroteAll(code, said)) return said;
   throw new Error(`FFmpeg failed: ${lastLines(said, 3) || `exit code ${code}`}`);
 }
 
