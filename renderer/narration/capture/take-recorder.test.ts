@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SYSTEM_CLOCK } from "../../clock.ts";
+import type { FinishedTake } from "../../../src/shared/narration/session.ts";
 import type { NarrationBridge } from "../narration.ts";
 import { TakeRecorder } from "./take-recorder.ts";
 
@@ -12,6 +13,8 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 function setUp({ lossless = true, refusesToStart = false, video = false } = {}) {
   const sent: string[] = [];
   const errors: string[] = [];
+  /** What the next finishes answer; none is "saved". */
+  const answers: FinishedTake[] = [];
   const held = new Map<string, PromiseWithResolvers<void>>();
   const hold = (step: string) => held.set(step, Promise.withResolvers()).get(step)!;
   const request = async (name: string, detail?: unknown) => {
@@ -24,7 +27,7 @@ function setUp({ lossless = true, refusesToStart = false, video = false } = {}) 
       request("begin", sampleRate),
     appendTake: (_id: string, bytes: Uint8Array) => request("chunk", bytes[0]),
     appendTakePcm: (_id: string, samples: Float32Array) => request("pcm", samples.length),
-    finishTake: () => request("finish"),
+    finishTake: async () => (await request("finish"), answers.shift() ?? {}),
     cancelTake: () => request("cancel"),
   } as unknown as NarrationBridge;
 
@@ -80,7 +83,7 @@ function setUp({ lossless = true, refusesToStart = false, video = false } = {}) 
     },
   });
   return {
-    ...{ recorder, sent, errors, hold, devices, track, onSaved },
+    ...{ recorder, sent, errors, answers, hold, devices, track, onSaved },
     start: () => (void recorder.start({ stream, video }), settle()),
     closeWindow: () => savers.forEach((save) => save(true)),
     async expectEnded() {
@@ -198,6 +201,26 @@ test.each([
   void recorder.stop();
   await expectEnded();
   expect([sent, errors.length, onSaved.mock.calls]).toEqual([requests, notices, []]);
+});
+
+test("a take that finds no room stays until it is saved or cancelled, also when its screen goes", async () => {
+  for (const end of ["save", "close", "cancel"] as const) {
+    const { recorder, start, sent, errors, answers, closeWindow, onSaved, expectEnded } = setUp();
+    await start();
+    answers.push({ unsaved: "Full." }, { unsaved: "Full." });
+    for (let tries = 0; tries < 2; tries++) {
+      void recorder.stop();
+      await vi.runAllTimersAsync();
+      await recorder.leave();
+    }
+    expect([recorder.state.state, errors, onSaved.mock.calls]).toEqual(["unsaved", ["Full.", "Full."], []]);
+    if (end === "close") closeWindow();
+    void (end === "cancel" ? recorder.cancel() : recorder.stop());
+    await expectEnded();
+    const last = end === "cancel" ? "cancel" : "finish";
+    expect(sent).toEqual(["begin 44100", "pcm 7", "chunk 99", "finish", "finish", last]);
+    expect(onSaved).toHaveBeenCalledTimes(end === "cancel" ? 0 : 1);
+  }
 });
 
 test("a recorder that doesn't start cancels the take that was opened", async () => {

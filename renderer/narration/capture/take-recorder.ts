@@ -5,7 +5,8 @@ import { Take, type TakeOptions } from "./take.ts";
 
 const TICK_MS = 200;
 
-export type RecorderState = "idle" | "starting" | "recording" | "paused" | "saving";
+/** An "unsaved" take found no room. It can be stopped again, which tries to save it once more, or cancelled. */
+export type RecorderState = "idle" | "starting" | "recording" | "paused" | "saving" | "unsaved";
 
 export interface TakeRecorderOptions
   extends NarrationContext, Pick<TakeOptions, "sectionId" | "startPcmCapture"> {
@@ -26,6 +27,8 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
   #banked = 0;
   #resumedAt = 0;
   #cancelTick = () => {};
+  /** Ends the last attempt to save an unsaved take, made when its window closes. */
+  #cancelLastSave = () => {};
 
   constructor(options: TakeRecorderOptions) {
     super({ state: "idle", elapsed: 0 });
@@ -68,13 +71,25 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
   }
 
   async stop(): Promise<void> {
-    const take = isRunning(this.state.state) ? this.#letGo() : undefined;
+    const { state } = this.state;
+    const take = isRunning(state) || state === "unsaved" ? this.#letGo() : undefined;
     if (!take) return;
     const { onSaved, onSaveNow, onError } = this.#options;
     this.#enter("saving");
-    const saving = take.finish().then(async () => void (await onSaved()), onError);
+    const saving = take.finish().then(async ({ unsaved }) => {
+      if (!unsaved) return void (await onSaved());
+      onError(new Error(unsaved));
+      this.#take = take;
+    }, onError);
     await saving.finally(onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : saving)));
-    this.#enter("idle");
+    if (!this.#take) return this.#enter("idle");
+    this.#cancelLastSave = onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : this.stop()));
+    this.#enter("unsaved");
+  }
+
+  /** The screen goes away: discards a running take. An unsaved one waits until the person comes back to it. */
+  async leave(): Promise<void> {
+    if (this.state.state !== "unsaved") await this.cancel({ atOnce: true });
   }
 
   /** Discards the take, unless it is being saved. With `atOnce` no append is waited for. */
@@ -89,6 +104,7 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
     const take = this.#take;
     this.#take = undefined;
     this.#cancelTick();
+    this.#cancelLastSave();
     return take;
   }
 

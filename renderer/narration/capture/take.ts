@@ -1,4 +1,5 @@
 import { SerialQueue } from "../../../src/shared/base/serial-queue.ts";
+import type { FinishedTake } from "../../../src/shared/narration/session.ts";
 import type { Clock } from "../../clock.ts";
 import type { NarrationBridge } from "../narration.ts";
 import type { PcmCapture, startPcmCapture } from "./pcm-capture.ts";
@@ -47,7 +48,7 @@ export class Take {
   #failure: { error: unknown } | undefined;
   #isDiscarded = false;
   /** The request to save the take, once it is sent. */
-  #finishing: Promise<void> | undefined;
+  #finishing: Promise<FinishedTake> | undefined;
 
   constructor(options: TakeOptions) {
     this.#options = options;
@@ -64,8 +65,11 @@ export class Take {
     this.#pcm?.setRecording(true);
   }
 
-  /** Sends the rest and has the take saved. Rejects with the first failed append, after cancelling the take. */
-  async finish(): Promise<void> {
+  /**
+   * Sends the rest and has the take saved. Rejects with the first failed append, after cancelling the take. A take that
+   * comes back unsaved can be finished again.
+   */
+  async finish(): Promise<FinishedTake> {
     this.#watching.abort();
     this.#pcm?.setRecording(false);
     await this.#pcm?.flush();
@@ -101,8 +105,13 @@ export class Take {
     await Promise.race([this.#writing, late.promise]).finally(cancel);
   }
 
-  #requestFinish(): Promise<void> {
-    return (this.#finishing ??= this.#options.bridge.finishTake(this.#options.slug, this.#id!));
+  #requestFinish(): Promise<FinishedTake> {
+    const request = async () => {
+      const finished = await this.#options.bridge.finishTake(this.#options.slug, this.#id!);
+      if (finished.unsaved) this.#finishing = undefined;
+      return finished;
+    };
+    return (this.#finishing ??= request());
   }
 
   /** Never rejects. The appends that are queued are waited for, unless it is to be cancelled `atOnce`. */

@@ -151,19 +151,27 @@ function constraints({ micId, cameraId, video }: Omit<StreamRequest, "enabled">)
   };
 }
 
+/** Each window's recorders by section, so that an unsaved take is still there when the person comes back. */
+const recorders = new WeakMap<Narration, Map<string, TakeRecorder>>();
+
+function recorderOf(narration: Narration, sectionId: string): TakeRecorder {
+  const known = recorders.get(narration) ?? new Map<string, TakeRecorder>();
+  const recorder =
+    known.get(sectionId) ??
+    new TakeRecorder({
+      ...narration.context,
+      sectionId,
+      startPcmCapture,
+      onSaved: narration.refresh,
+      onSaveNow,
+    });
+  recorders.set(narration, known.set(sectionId, recorder));
+  return recorder;
+}
+
 /** Leaving the screen discards a running take. One that is being saved goes on, also when the window closes. */
 export function useTakeRecorder(narration: Narration, sectionId: string): TakeRecorder {
-  const recorder = useMemo(
-    () =>
-      new TakeRecorder({
-        ...narration.context,
-        sectionId,
-        startPcmCapture,
-        onSaved: narration.refresh,
-        onSaveNow,
-      }),
-    [narration, sectionId],
-  );
-  useEffect(() => () => void recorder.cancel({ atOnce: true }), [recorder]);
+  const recorder = useMemo(() => recorderOf(narration, sectionId), [narration, sectionId]);
+  useEffect(() => () => void recorder.leave(), [recorder]);
   return recorder;
 }

@@ -8,7 +8,7 @@ const TAKES: Answers = {
   "narration:appendTake": () => {},
   "narration:appendTakePcm": () => {},
   "narration:cancelTake": () => {},
-  "narration:finishTake": () => {},
+  "narration:finishTake": () => ({}),
 };
 
 declare global {

@@ -1,4 +1,5 @@
-import { Circle, Pause, Play, RotateCcw, Square } from "lucide-react";
+import { Circle, Pause, Play, RotateCcw, Save, Square } from "lucide-react";
+import type { ReactNode } from "react";
 import { classes, IconButton, monoClass, Tooltip } from "../../shell/kit/index.ts";
 import { useSelected } from "../../store.ts";
 import { isRunning, type RecorderState, type TakeRecorder } from "../capture/take-recorder.ts";
@@ -23,7 +24,14 @@ const STATE_LABELS: Record<RecorderState, string> = {
   recording: "Recording…",
   paused: "Paused",
   saving: "Saving…",
+  unsaved: "Not saved yet",
 };
+
+const MAIN_BUTTONS: Partial<Record<RecorderState, { label: string; icon: ReactNode }>> = {
+  idle: { label: "Start recording", icon: <Circle className="fill-current" /> },
+  unsaved: { label: "Save recording", icon: <Save /> },
+};
+const STOP_BUTTON = { label: "Stop recording", icon: <Square className="scale-90 fill-current" /> };
 
 export function Transport({ hasStream, ...props }: TransportProps & { hasStream: boolean }) {
   const { state, onToggle } = props;
@@ -34,19 +42,12 @@ export function Transport({ hasStream, ...props }: TransportProps & { hasStream:
         <PauseButton {...props} />
       </span>
       <IconButton
-        label={state === "idle" ? "Start recording" : "Stop recording"}
+        {...(MAIN_BUTTONS[state] ?? STOP_BUTTON)}
         tooltip=""
         variant="danger"
         size="lg"
-        icon={
-          state === "idle" ? (
-            <Circle className="fill-current" />
-          ) : (
-            <Square className="scale-90 fill-current" />
-          )
-        }
         busy={isBusy}
-        disabled={!hasStream || isBusy}
+        disabled={(!hasStream && state !== "unsaved") || isBusy}
         onClick={onToggle}
         className="mx-4 size-13! rounded-full!"
       />
@@ -76,13 +77,7 @@ interface PinnedRecordBarProps extends TransportProps {
 export const PinnedRecordBar = ({ visible, levels, onExpand, ...props }: PinnedRecordBarProps) => (
   <PinnedBar label="Pinned recorder" visible={visible}>
     <PauseButton {...props} />
-    <IconButton
-      label="Stop recording"
-      variant="danger"
-      icon={<Square className="scale-90 fill-current" />}
-      onClick={props.onToggle}
-      className="rounded-full!"
-    />
+    <IconButton {...STOP_BUTTON} variant="danger" onClick={props.onToggle} className="rounded-full!" />
     <RestartButton {...props} />
     <span className="mx-1 flex items-center gap-2">
       <RecordingDot pulsing={props.state === "recording"} />
@@ -121,7 +116,7 @@ const RestartButton = ({ state, onRestart }: TransportProps) => (
     label="Start again"
     variant="outline"
     icon={<RotateCcw />}
-    disabled={!isRunning(state)}
+    disabled={!isRunning(state) && state !== "unsaved"}
     onClick={onRestart}
     className="rounded-full!"
   />

@@ -23,6 +23,7 @@ import type {
 import type {
   BeginTakeInput,
   CleanupPreview,
+  FinishedTake,
   NarrationOptions,
   NarrationSnapshot,
 } from "../narration/session.ts";
@@ -235,7 +236,7 @@ export interface Requests {
   "narration:appendTake": (takeId: string, chunk: Uint8Array) => void;
   "narration:appendTakePcm": (takeId: string, samples: Float32Array) => void;
   "narration:cancelTake": (takeId: string) => void;
-  "narration:finishTake": (slug: string, takeId: string) => void;
+  "narration:finishTake": (slug: string, takeId: string) => FinishedTake;
   "narration:discardTake": (slug: string, sectionId: string) => void;
   "narration:keepTake": (slug: string, sectionId: string) => TakeTranscript;
   "narration:transcript": (slug: string, sectionId: string) => TakeTranscript | null;

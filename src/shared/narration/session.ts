@@ -108,6 +108,11 @@ export interface CleanupPreview {
   version: string;
 }
 
+export interface FinishedTake {
+  /** Why the take isn't saved yet. It stays open, to be finished again or cancelled. */
+  unsaved?: string;
+}
+
 export interface BeginTakeInput {
   video?: boolean;
   /** Deletes the section's present recording first. */

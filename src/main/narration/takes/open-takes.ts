@@ -1,6 +1,7 @@
 /** Takes that are being spoken. They stream into part files, and reach the session only when they are finished. */
 import { randomBytes } from "node:crypto";
-import type { BeginTakeInput } from "../../../shared/narration/session.ts";
+import { isDiskFull, writeErrorText } from "../../../shared/base/errors.ts";
+import type { BeginTakeInput, FinishedTake } from "../../../shared/narration/session.ts";
 import { EMPTY_EDITS, storedEdits } from "../../../shared/narration/take-edits.ts";
 import { hasAudioStream, inputArgs, probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
@@ -25,8 +26,9 @@ interface OpenTake {
   media: TakePart;
   /** Mono 32-bit float samples of the same sound, without the recorder's compression. */
   pcm?: { part: TakePart; sampleRate: number };
-  /** Stops watching for the end of the page that records. */
-  unsubscribe?: () => void;
+  /** Aborts with the page that records. */
+  signal?: AbortSignal | undefined;
+  cancel: () => void;
 }
 
 const openTakes = new Map<string, OpenTake>();
@@ -49,7 +51,8 @@ export function beginTake(
   }
 
   const media = new TakePart(workspace.root, `${id}.part.webm`);
-  const take: OpenTake = { id, workspace, slug, sectionId, video: Boolean(video), media };
+  const cancel = () => void cancelTake(id);
+  const take: OpenTake = { id, workspace, slug, sectionId, video: Boolean(video), media, signal, cancel };
   try {
     if (typeof sampleRate === "number" && sampleRate >= 8000 && sampleRate <= 192_000) {
       take.pcm = { part: new TakePart(workspace.root, `${id}.part.f32`), sampleRate: Math.round(sampleRate) };
@@ -61,10 +64,7 @@ export function beginTake(
     throw error;
   }
 
-  const cancel = () => void cancelTake(id);
-  signal?.addEventListener("abort", cancel);
-  take.unsubscribe = () => signal?.removeEventListener("abort", cancel);
-  openTakes.set(id, take);
+  register(take);
   return { takeId: id };
 }
 
@@ -85,10 +85,22 @@ export async function cancelTake(takeId: string): Promise<void> {
   if (openTakes.has(takeId)) await beforeQuitting(removeParts(unregister(takeId)));
 }
 
-/** Turns the parts into the take's files and makes it its section's recording. On failure the section is unchanged. */
-export async function finishTake(takeId: string): Promise<void> {
+/**
+ * Turns the parts into the take's files and makes it its section's recording. On failure the section is unchanged. A
+ * take that finds no room stays open, to be finished again or cancelled.
+ */
+export async function finishTake(takeId: string): Promise<FinishedTake> {
   const take = unregister(takeId);
-  await beforeQuitting(saveTake(take).finally(() => removeParts(take)));
+  const saving = saveTake(take).then(
+    () => ({}),
+    (error) => {
+      // A part that couldn't be written whole fails in other words, and for good.
+      if (take.signal?.aborted || !isDiskFull(error)) throw error;
+      register(take);
+      return { unsaved: writeErrorText(error) };
+    },
+  );
+  return beforeQuitting(saving.finally(() => openTakes.has(takeId) || removeParts(take)));
 }
 
 function requireOpen(takeId: string): OpenTake {
@@ -97,10 +109,15 @@ function requireOpen(takeId: string): OpenTake {
   return take;
 }
 
+function register(take: OpenTake): void {
+  openTakes.set(take.id, take);
+  take.signal?.addEventListener("abort", take.cancel);
+}
+
 function unregister(takeId: string): OpenTake {
   const take = requireOpen(takeId);
   openTakes.delete(takeId);
-  take.unsubscribe?.();
+  take.signal?.removeEventListener("abort", take.cancel);
   return take;
 }
 

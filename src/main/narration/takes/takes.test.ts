@@ -94,6 +94,24 @@ test("a full disk rejects that write, the later ones and the finish", async () =
   expect(booth.files(".ostrel/tmp")).toEqual({});
 });
 
+test("a take that finds no room for its files stays until there is some, or its page goes", async () => {
+  using booth = new Booth(["one", "two"]);
+  const page = new AbortController();
+  const { takeId } = beginTake(...booth.video, "one", { sampleRate: RATE, signal: page.signal });
+  await appendTakePcm(takeId, SPEECH.samples);
+  const parts = booth.files(PARTS);
+  const full = () => {
+    throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
+  };
+  using rename = vi.spyOn(fs, "renameSync").mockImplementation(full);
+  expect(await finishTake(takeId)).toEqual({ unsaved: "The disk is full. Free some space and try again." });
+  expect(booth.files(PARTS)).toEqual(parts);
+  rename.mockRestore();
+  expect(await finishTake(takeId)).toEqual({});
+  expect(booth.entry()!.take.durationSeconds).toBe(1.4);
+  expect(booth.files(PARTS)).toEqual({});
+});
+
 test("a take ends with its page unless it is being finished, and quitting waits for that", async () => {
   using booth = new Booth(["one", "two"]);
   const page = new AbortController();

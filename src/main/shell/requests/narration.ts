@@ -91,8 +91,9 @@ export function narrationRequests({
 
     "narration:finishTake": async (request, slug, takeId) => {
       workspaces.requireNarration(request, slug);
-      await narration.finishTake(takeId);
-      notify(request, slug);
+      const finished = await narration.finishTake(takeId);
+      if (!finished.unsaved) notify(request, slug);
+      return finished;
     },
 
     "narration:discardTake": (request, slug, sectionId) => {
