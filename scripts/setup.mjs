@@ -107,7 +107,8 @@ function reportMissing(command) {
     dnf: {
       node: "sudo dnf install libatomic",
       browser: "sudo dnf install chromium",
-      ffmpeg: "sudo dnf install ffmpeg-free",
+      // Fedora's own ffmpeg-free has no libx264, which every export needs.
+      ffmpeg: "sudo dnf install --allowerasing ffmpeg  (with the RPM Fusion repository enabled)",
     },
     pacman: { browser: "sudo pacman -S chromium", ffmpeg: "sudo pacman -S ffmpeg" },
   }[process.platform === "linux" ? ["dnf", "pacman"].find(onPath) : process.platform];

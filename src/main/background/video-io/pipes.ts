@@ -154,7 +154,7 @@ export class FrameWriter {
   /** The encoder's own words say more than a broken pipe, once it has ended. */
   async #explained(failure: Error): Promise<Error> {
     await this.#worker.exit;
-    return new Error(`FFmpeg failed: ${this.#worker.said.trim() || failure.message}`);
+    return new Error(`FFmpeg failed: ${lastLines(this.#worker.said, 3) || failure.message}`);
   }
 
   /** Resolves when the output is complete. */
