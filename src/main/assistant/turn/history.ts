@@ -129,6 +129,16 @@ function trimPart(part: ContentPart): ContentPart {
 
 // ── Each step ───────────────────────────────────────────────────────────────────────────────────────────
 
+/** Providers refuse a blank text, and a reply that holds nothing else. */
+export const withoutBlankTexts = (messages: ModelMessage[]): ModelMessage[] =>
+  messages.flatMap((message) => {
+    if (message.role !== "assistant") return message;
+    const worded = withContent(message, (parts) =>
+      parts.filter((part) => part.type !== "text" || part.text.trim()),
+    );
+    return worded.content.length > 0 ? worded : [];
+  });
+
 const IMAGE_BUDGET_BYTES = 2.5 * 1024 * 1024;
 const IMAGE_BUDGET_COUNT = 8;
 

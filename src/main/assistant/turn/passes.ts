@@ -17,7 +17,7 @@ import { buildSystemPrompt } from "../prompt/system-prompt.ts";
 import type { Turn } from "./chats.ts";
 import type { ChunkWriter } from "./chunk-writer.ts";
 import { describeError } from "./describe-error.ts";
-import { CACHE_POINT, fitImageBudget, withCachePoint } from "./history.ts";
+import { CACHE_POINT, fitImageBudget, withCachePoint, withoutBlankTexts } from "./history.ts";
 
 /** For all passes of a turn together. */
 const MAX_STEPS = 40;
@@ -58,7 +58,9 @@ export async function runPasses(
       tools,
       abortSignal: signal,
       stopWhen: [stepCountIs(MAX_STEPS - usage.steps), () => hasFailed],
-      prepareStep: (step) => ({ messages: withCachePoint(fitImageBudget(step.messages)) }),
+      prepareStep: (step) => ({
+        messages: withCachePoint(fitImageBudget(withoutBlankTexts(step.messages))),
+      }),
       onStepFinish: (step) => addUsage(usage, step.usage),
       // By itself the client prints a failure with its request, and keeps every step's request with its pictures.
       onError: () => void (hasFailed = true),

@@ -236,6 +236,19 @@ test("a connection that breaks mid-reply says so, and what was said stays", asyn
   expect(saved[1]!.parts).toMatchObject([{}, { text: "Half" }]);
 });
 
+test("a blank text reaches the model in no later request", async () => {
+  const [start] = replyEvents("Cut off");
+  service.scriptTurn(reply(""), reply(" \n"), () => eventStream(start!));
+  let messages: ChatMessage[] = [];
+  for (const words of ["One", "Two", "Three"])
+    messages = (await runTurn(workspace, [...messages, userSays(words)])).saved;
+  expect(messages).toHaveLength(6);
+  service.scriptTurn(reply("\n", toolCall("list_files")), reply("Done."));
+  await runTurn(workspace, [...messages, userSays("Four")]);
+  const said = prompt().filter(({ role }) => role === "assistant");
+  expect(said.map(({ content }) => content.map(({ type }: any) => type))).toEqual([["tool-call"]]);
+});
+
 test("a request that can't start says why", async () => {
   expect(() => startTurn(workspace, [], { tier: "best" as never })).toThrow(
     "Choose a tier for the assistant.",
