@@ -41,7 +41,7 @@ test("several starts become one app: each folder in a window of its own, one bro
   const [, three, two] = folders;
   const broken = app.folder("Broken", { ".ostrel/workspace.json": "[]" });
   const link = path.join(app.home, "link");
-  fs.symlinkSync(two!, link);
+  fs.symlinkSync(two!, link, "junction");
   app.answerDialogs(0, 0);
 
   const codes = await Promise.all([

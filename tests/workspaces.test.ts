@@ -73,7 +73,7 @@ test("a folder that is open elsewhere brings its window to the front", async () 
   const first = await app.window();
   const folder = app.folder("Films");
   const link = path.join(app.home, "link");
-  fs.symlinkSync(folder, link);
+  fs.symlinkSync(folder, link, "junction");
   await app.choose("File", "New Window");
   await expect.poll(() => app.windows()).toHaveLength(2);
   const [, second] = await app.windows();

@@ -5,11 +5,15 @@ import { basename, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { sweepTemporary, temporaryFileIn, temporaryFolder } from "./temporary.ts";
 
+/** By the names that the systems have for it. */
+const useAsTemporary = (folder: string) =>
+  ["TMPDIR", "TEMP", "TMP"].forEach((name) => vi.stubEnv(name, folder));
+
 test("what a dead owner left is swept, and nothing of a living one, another user or another computer", async () => {
   using place = fs.mkdtempDisposableSync(join(tmpdir(), "sweep-"));
   const [temp, films] = ["temp", "films"].map((name) => join(place.path, name)) as [string, string];
   for (const folder of [temp, films]) fs.mkdirSync(folder);
-  vi.stubEnv("TMPDIR", temp);
+  useAsTemporary(temp);
   const leaveBehind = () =>
     execFileSync(
       process.execPath,
@@ -18,7 +22,7 @@ test("what a dead owner left is swept, and nothing of a living one, another user
         "-e",
         `
       import fs from "node:fs";
-      import { temporaryFileIn, temporaryFolder } from ${JSON.stringify(join(import.meta.dirname, "temporary.ts"))};
+      import { temporaryFileIn, temporaryFolder } from ${JSON.stringify(import.meta.resolve("./temporary.ts"))};
       fs.writeFileSync((await temporaryFileIn(${JSON.stringify(films)}, "export", ".mp4")).path, "half");
       process.stdout.write(temporaryFolder("page").path);`,
       ],
@@ -35,7 +39,7 @@ test("what a dead owner left is swept, and nothing of a living one, another user
 
   // A restart of the computer has emptied its temporary folder: the next export finds the file by itself.
   leaveBehind();
-  vi.stubEnv("TMPDIR", place.path);
+  useAsTemporary(place.path);
   await using _next = await temporaryFileIn(films, "export", ".mp4");
   expect(fs.readdirSync(films)).toEqual([]);
   vi.unstubAllEnvs();

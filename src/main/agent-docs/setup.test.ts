@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { hasLinks } from "../../../tests/system.ts";
 import { agentSetupStatus, refreshAgentAccessIfStale, refreshCliPath, setupAgentAccess } from "./setup.ts";
 
 /** A workspace with these files, beside the folders "elsewhere" and "types". A text "→ x" makes a link to x. */
@@ -90,7 +91,7 @@ test("the user's own text and settings survive, and a second setup writes nothin
   );
 });
 
-test("nothing is written or removed through a link that leads outside", () => {
+test.runIf(hasLinks)("nothing is written or removed through a link that leads outside", () => {
   using ws = folderWith({
     "README.md": "→ ../elsewhere/mine.md",
     "AGENTS.md": "→ ../elsewhere/missing.md",
@@ -113,32 +114,35 @@ test("nothing is written or removed through a link that leads outside", () => {
   expect(fs.lstatSync(ws.file(".ostrel/guides")).isDirectory()).toBe(true);
 });
 
-test("a file that can't be merged is left alone, and one with two names is written once", () => {
-  const latin1 = Buffer.from("caf\xe9", "latin1");
-  using ws = folderWith({
-    "README.md": latin1,
-    "CLAUDE.md": "→ AGENTS.md",
-    "notes.md": "Mine",
-    [RULES[0]!]: "→ AGENTS.md",
-    [RULES[1]!]: "→ notes.md",
-    [`${RULES[2]}/inside`]: "",
-    ".vscode/settings.json": "{} // Mine",
-    "tsconfig.json": "[]",
-    ".ostrel/guides": "no folder",
-    ".ostrel/schemas/video.schema.json/inside": "",
-  });
-  const { unchanged, skipped } = setupAgentAccess(ws, ws.options);
-  expect(unchanged).toEqual(["CLAUDE.md", RULES[0]]);
-  expect(skipped.map(({ reason }) => reason)).toEqual([
-    "Not updated because it isn't UTF-8 text.",
-    "Not updated because it is a link to another file.",
-    "Not updated because it can't be read (EISDIR).",
-    "Not updated because it has comments or isn't plain JSON. Add the json.schemas entries from README.md by hand.",
-    "Not updated because not a JSON object. Component types won't resolve in the editor.",
-  ]);
-  expect(ws.read("CLAUDE.md")).toContain("## Quick reference");
-  expect([fs.readFileSync(ws.file("README.md")), ws.read("notes.md")]).toEqual([latin1, "Mine"]);
-});
+test.runIf(hasLinks)(
+  "a file that can't be merged is left alone, and one with two names is written once",
+  () => {
+    const latin1 = Buffer.from("caf\xe9", "latin1");
+    using ws = folderWith({
+      "README.md": latin1,
+      "CLAUDE.md": "→ AGENTS.md",
+      "notes.md": "Mine",
+      [RULES[0]!]: "→ AGENTS.md",
+      [RULES[1]!]: "→ notes.md",
+      [`${RULES[2]}/inside`]: "",
+      ".vscode/settings.json": "{} // Mine",
+      "tsconfig.json": "[]",
+      ".ostrel/guides": "no folder",
+      ".ostrel/schemas/video.schema.json/inside": "",
+    });
+    const { unchanged, skipped } = setupAgentAccess(ws, ws.options);
+    expect(unchanged).toEqual(["CLAUDE.md", RULES[0]]);
+    expect(skipped.map(({ reason }) => reason)).toEqual([
+      "Not updated because it isn't UTF-8 text.",
+      "Not updated because it is a link to another file.",
+      "Not updated because it can't be read (EISDIR).",
+      "Not updated because it has comments or isn't plain JSON. Add the json.schemas entries from README.md by hand.",
+      "Not updated because not a JSON object. Component types won't resolve in the editor.",
+    ]);
+    expect(ws.read("CLAUDE.md")).toContain("## Quick reference");
+    expect([fs.readFileSync(ws.file("README.md")), ws.read("notes.md")]).toEqual([latin1, "Mine"]);
+  },
+);
 
 test("only a prepared workspace is refreshed: after an interrupted setup, a new version or a new launcher", () => {
   using ws = folderWith({ "AGENTS.md": "Mine" });

@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { hasLinks } from "../../../tests/system.ts";
 import { resolveBackground, type ResolvedBackground } from "../../shared/background.ts";
 import { cacheRoot, compositeKey, matteKey, pruneCache, removeAbandoned, touch } from "./cache.ts";
 
@@ -41,7 +42,11 @@ function put(name: string, gibibytes: number, minutesAgo: number): string {
   return file;
 }
 
-const left = () => fs.globSync("**/*.*", { cwd: cacheRoot(root) }).sort();
+const left = () =>
+  fs
+    .globSync("**/*.*", { cwd: cacheRoot(root) })
+    .map((file) => file.replaceAll(path.sep, "/"))
+    .sort();
 
 test("pruning keeps what was used last and fits, and what it is told to keep", () => {
   pruneCache(root);
@@ -59,15 +64,18 @@ test("pruning keeps what was used last and fits, and what it is told to keep", (
   ]);
 });
 
-test("only old temporary files are swept, and nothing is removed through a link", () => {
+test("only old temporary files are swept", () => {
   const folder = path.dirname(put("mattes/key/seg-000000.mkv", 0, 60));
   put("mattes/key/old.1.tmp.mkv", 0, 3);
   put("mattes/key/young.1.tmp.mkv", 0, 1);
   removeAbandoned(folder);
   expect(left()).toEqual(["mattes/key/seg-000000.mkv", "mattes/key/young.1.tmp.mkv"]);
+});
 
+test.runIf(hasLinks)("nothing is removed through a link", () => {
   const own = put("../../../films/holiday.mp4", 50, 0);
   put("previews/large.mp4", 50, 0);
+  put("mattes/key/seg-000000.mkv", 0, 60);
   fs.symlinkSync(path.dirname(own), path.join(cacheRoot(root), "composites"));
   fs.symlinkSync(path.dirname(own), path.join(cacheRoot(root), "mattes/linked"));
   pruneCache(root);

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { isPosix, keptMode } from "../../../tests/system.ts";
 import type { Installation } from "./installation.ts";
 import { availableLauncher, cliScriptPath, launcherScript, launchInfo, writeLauncher } from "./launcher.ts";
 import { installToTerminal, terminalInstallStatus } from "./terminal.ts";
@@ -19,13 +20,15 @@ function addClient(installation: Installation): void {
 test("without a client there is launch info, and no launcher", async () => {
   using installation = temporaryInstallation();
   expect([writeLauncher(installation), availableLauncher(installation)]).toEqual([null, null]);
-  expect(fs.statSync(path.join(installation.userData, "agent-launch.json")).mode & 0o777).toBe(0o600);
+  expect(fs.statSync(path.join(installation.userData, "agent-launch.json")).mode & 0o777).toBe(
+    keptMode(0o600),
+  );
   await expect(installToTerminal(installation)).rejects.toThrow(
     "The ostrel command isn't part of this build.",
   );
 });
 
-test("the terminal's link runs the client, and replaces only another link", async () => {
+test.runIf(isPosix)("the terminal's link runs the client, and replaces only another link", async () => {
   using installation = temporaryInstallation("Ada's $HOME");
   addClient(installation);
   const location = path.join(installation.home, ".local/bin/ostrel");
@@ -59,19 +62,27 @@ test("the terminal's link runs the client, and replaces only another link", asyn
   expect(terminalInstallStatus(installation)).toMatchObject({ onPath: true, pathHint: null });
 });
 
-test("on Windows, no character of a folder's name is read as a command", async () => {
-  using installation = temporaryInstallation("100%’; calc", {
-    platform: "win32",
-    executable: "C:\\50%\\node.exe",
-  });
-  const { root, userData } = installation;
+/** Every character of the folder's name means something to a shell of Windows. */
+const onWindows = () =>
+  temporaryInstallation("100%’; calc", { platform: "win32", executable: "C:\\50%\\node.exe" });
+
+test("on Windows, no character of a folder's name is read as a command", () => {
+  using installation = onWindows();
+  const { root } = installation;
   addClient(installation);
   expect(launcherScript(installation).split("\r\n").slice(2)).toEqual([
     "setlocal",
-    `set "OSTREL_HOME=${root}/100%%’; calc"`,
+    `set "OSTREL_HOME=${path.join(root, "100%%’; calc")}"`,
     `"C:\\50%%\\node.exe" "${cliScriptPath(installation)}" %*`,
     "",
   ]);
+});
+
+// The person's own search path is left alone: a shell script stands in for PowerShell.
+test.runIf(isPosix)("on Windows, the launcher's folder reaches PowerShell as a value", async () => {
+  using installation = onWindows();
+  const { root, userData } = installation;
+  addClient(installation);
   const standIn = `#!/bin/sh\nprintf '%s\\n' "$OSTREL_BIN" "$4" > "$0.log"`;
   fs.writeFileSync(path.join(root, "powershell.exe"), standIn, { mode: 0o755 });
   const { location } = await installToTerminal({ ...installation, env: { PATH: root } });

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import fs from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { isPosix, keptMode } from "../../../tests/system.ts";
 import type { AppWindow } from "../../platform/contract.ts";
 import { demoWorkspace } from "../assistant/testing/workspace.ts";
 import * as render from "../render/index.ts";
@@ -33,13 +34,17 @@ test("the discovery file is private, and exists only while the bridge listens", 
   const file = bridgeFile(installation.userData);
   const socket = path.join(installation.userData, "agent.sock");
   fs.mkdirSync(installation.userData);
-  for (const left of [file, socket]) fs.writeFileSync(left, "left by a crash", { mode: 0o644 });
+  const files = isPosix ? [file, socket] : [file];
+  for (const left of files) fs.writeFileSync(left, "left by a crash", { mode: 0o644 });
   {
     using bridge = await startBridge(installation);
     const { info } = await bridge.connect();
     const token = expect.stringMatching(/^[0-9a-f]{48}$/);
-    expect(info).toEqual({ socket, token, protocol: 1, pid: process.pid, appVersion: "1.2.3" });
-    expect([file, socket].map(modeOf)).toEqual([0o600, 0o600]);
+    expect(info).toEqual({
+      socket: isPosix ? socket : expect.stringContaining("\\pipe\\"),
+      ...{ token, protocol: 1, pid: process.pid, appVersion: "1.2.3" },
+    });
+    expect(files.map(modeOf)).toEqual(files.map(() => keptMode(0o600)));
   }
   expect(fs.readdirSync(installation.userData)).toEqual([]);
   {
@@ -47,21 +52,29 @@ test("the discovery file is private, and exists only while the bridge listens", 
     fs.writeFileSync(file, JSON.stringify({ pid: process.pid + 1 }));
   }
   expect(fs.existsSync(file)).toBe(true);
+});
 
-  fs.mkdirSync(socket);
+test.runIf(isPosix)("a bridge that can't listen leaves no discovery file", async () => {
+  using installation = temporaryInstallation();
+  const file = bridgeFile(installation.userData);
+  fs.mkdirSync(path.join(installation.userData, "agent.sock"), { recursive: true });
+  fs.writeFileSync(file, "left by a crash");
   await expect(startBridge(installation)).rejects.toThrow();
   expect(fs.existsSync(file)).toBe(false);
 });
 
-test("the socket has another place when its path would be too long, and on Windows", async () => {
-  using installation = temporaryInstallation("ü".repeat(45));
-  using bridge = await startBridge(installation);
-  using client = await bridge.connect();
-  expect(client.info.socket).toBe(path.join(installation.temp, `ostrel-${process.getuid!()}.sock`));
-  expect(socketPath({ ...installation, platform: "win32" }, "0123456789abcdef")).toMatch(
-    /^\\\\\.\\pipe\\ostrel-.+-0123456789ab$/,
-  );
-});
+test.runIf(isPosix)(
+  "the socket has another place when its path would be too long, and on Windows",
+  async () => {
+    using installation = temporaryInstallation("ü".repeat(45));
+    using bridge = await startBridge(installation);
+    using client = await bridge.connect();
+    expect(client.info.socket).toBe(path.join(installation.temp, `ostrel-${process.getuid!()}.sock`));
+    expect(socketPath({ ...installation, platform: "win32" }, "0123456789abcdef")).toMatch(
+      /^\\\\\.\\pipe\\ostrel-.+-0123456789ab$/,
+    );
+  },
+);
 
 test("a request is refused for its token, protocol, method and workspace, in that order", async () => {
   using installation = temporaryInstallation();

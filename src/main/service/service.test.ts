@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cut, failure, silence, startLocalService, unfinished } from "../../../local-service/index.ts";
+import { keptMode } from "../../../tests/system.ts";
 import type { AccountIssue, AccountStatus } from "../../shared/app/account.ts";
 import { appState } from "../workspace/index.ts";
 import {
@@ -105,7 +106,7 @@ test("signs in by a mailed code, stays signed in, and signs out", async () => {
     termsAccepted: false,
   });
   expect(heard).toEqual([status]);
-  expect(fs.statSync(accountFile()).mode & 0o777).toBe(0o600);
+  expect(fs.statSync(accountFile()).mode & 0o777).toBe(keptMode(0o600));
   expect(fs.readFileSync(accountFile(), "utf8")).not.toContain(accountKey());
 
   await restart();

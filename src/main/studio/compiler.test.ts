@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import * as esbuild from "esbuild";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { hasLinks, isPosix } from "../../../tests/system.ts";
 import { ComponentCompiler } from "./compiler.ts";
 
 let folder: string;
@@ -16,14 +17,18 @@ beforeEach(() => {
   write("ws/components/Plain.tsx", "export default () => <p />;");
   write("ws/.ostrel/project.db", "conversations");
   write("ws/piped/a.ts", "export const a = 1;");
-  fs.symlinkSync("../.ostrel/project.db", path.join(folder, "ws/components/talk.css"));
-  execFileSync(
-    "mkfifo",
-    ["components/pipe.ts", "piped/package.json", "tsconfig.json"].map((rel) => path.join(folder, "ws", rel)),
-  );
-  // Opened through a link, as a workspace on another disk often is.
-  fs.symlinkSync(path.join(folder, "ws"), path.join(folder, "link"));
-  compiler = new ComponentCompiler(path.join(folder, "link"));
+  const pipes = ["components/pipe.ts", "piped/package.json", "tsconfig.json"];
+  if (isPosix)
+    execFileSync(
+      "mkfifo",
+      pipes.map((rel) => path.join(folder, "ws", rel)),
+    );
+  if (hasLinks) {
+    fs.symlinkSync("../.ostrel/project.db", path.join(folder, "ws/components/talk.css"));
+    // Opened through a link, as a workspace on another disk often is.
+    fs.symlinkSync(path.join(folder, "ws"), path.join(folder, "link"));
+  }
+  compiler = new ComponentCompiler(path.join(folder, hasLinks ? "link" : "ws"));
 });
 
 afterEach(async () => {
@@ -57,21 +62,29 @@ test.each([
     'import db from "../.ostrel/project.db" with { type: "text" }; db;',
     "Imports must stay inside the workspace (.ostrel/project.db).",
   ],
-  ['import db from "./talk.css"; db;', "Imports must stay inside the workspace (.ostrel/project.db)."],
   ['import "//host/share/x.js";', "Imports must stay inside the workspace (//host/share/x.js)."],
+  ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
+])("refuses %j", refuses);
+
+test.runIf(hasLinks)("refuses a link to what it wouldn't import", () =>
+  refuses('import db from "./talk.css"; db;', "Imports must stay inside the workspace (.ostrel/project.db)."),
+);
+
+test.runIf(isPosix).each([
   ['import "./pipe";', "components/pipe.ts isn't a regular file."],
   ['import "../piped/a";', "piped/package.json isn't a regular file."],
-  ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
-])("refuses %j", async (source, message) => {
+])("refuses %j", refuses);
+
+async function refuses(source: string, message: string): Promise<void> {
   const { module, diagnostics } = await compiler.buildDraft(ID, source);
   expect(module).toMatchObject({ code: null, error: message });
   expect(diagnostics).toMatchObject([
     { severity: "error", source: "compile", message, file: ID, module: ID },
   ]);
-});
+}
 
 test("compiles alike whatever the workspace holds for its editors", async () => {
-  fs.rmSync(path.join(folder, "ws/tsconfig.json"));
+  fs.rmSync(path.join(folder, "ws/tsconfig.json"), { force: true });
   write(
     "ws/tsconfig.json",
     '{ "compilerOptions": { "jsx": "preserve", "paths": { "ostrel": ["./mine"] } } }',

@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { hasLinks } from "../../../tests/system.ts";
 import { isMetaName, isRefusedByWindows, resolveInside } from "./paths.ts";
 
 const root = path.resolve("/work space/demo");
@@ -55,11 +56,14 @@ test("Windows takes names that look much like those", () => {
   expect(names.filter(isRefusedByWindows)).toEqual([]);
 });
 
-test("a name that looks like one of Windows' short ones is kept, also where it is a link's", () => {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-paths-"));
-  const files = ["a~1.md", "b~1.md", "missing~1.md"].map((name) => path.join(folder, name));
-  fs.writeFileSync(files[0]!, "");
-  fs.symlinkSync(files[0]!, files[1]!);
-  expect(files.map((file) => resolveInside(folder, path.basename(file)))).toEqual(files);
-  fs.rmSync(folder, { recursive: true });
-});
+test.runIf(hasLinks)(
+  "a name that looks like one of Windows' short ones is kept, also where it is a link's",
+  () => {
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-paths-"));
+    const files = ["a~1.md", "b~1.md", "missing~1.md"].map((name) => path.join(folder, name));
+    fs.writeFileSync(files[0]!, "");
+    fs.symlinkSync(files[0]!, files[1]!);
+    expect(files.map((file) => resolveInside(folder, path.basename(file)))).toEqual(files);
+    fs.rmSync(folder, { recursive: true });
+  },
+);

@@ -3,11 +3,13 @@ import { execFileSync } from "node:child_process";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasLinks, isPosix } from "../../../tests/system.ts";
 import { metaFolder, metaPath, Workspace } from "./index.ts";
 
 let place: string;
 let root: string;
+const opened: Workspace[] = [];
 const at = (rel: string) => path.join(root, rel);
 const outside = (rel = "") => path.join(place, "outside", rel);
 const MARKED = { ".part-old": "old", "song.wav": "song", "workspace.json": '{"id":"theirs"}' };
@@ -25,11 +27,14 @@ beforeEach(() => {
     fs.utimesSync(outside(name), 1, 1);
   }
 });
-afterEach(() => fs.rmSync(place, { recursive: true }));
+afterEach(() => {
+  for (const workspace of opened.splice(0)) workspace.close();
+  fs.rmSync(place, { recursive: true });
+});
 
 function open(): Workspace {
   const workspace = Workspace.open(root);
-  onTestFinished(() => workspace.close());
+  opened.push(workspace);
   return workspace;
 }
 
@@ -43,7 +48,7 @@ function vacated(rel: string): string {
 const outsideFiles = () =>
   Object.fromEntries(fs.readdirSync(outside()).map((name) => [name, fs.readFileSync(outside(name), "utf8")]));
 
-test.each([
+test.runIf(hasLinks).each([
   [".ostrel", ""],
   [".ostrel/.gitignore", "song.wav"],
   [".ostrel/workspace.json", "workspace.json"],
@@ -63,7 +68,7 @@ test.each([
   expect(outsideFiles()).toEqual(MARKED);
 });
 
-test.each([
+test.runIf(hasLinks).each([
   ["videos/demo/brief.md", "new.sh"],
   ["assets/images", "unplugged"],
   ["assets", "unplugged"],
@@ -74,27 +79,30 @@ test.each([
   expect(outsideFiles()).toEqual(MARKED);
 });
 
-test("a save creates no file through a link to nothing", () => {
+test.runIf(hasLinks)("a save creates no file through a link to nothing", () => {
   fs.symlinkSync(outside("new.sh"), vacated("videos/demo/storyboard.json"));
   expect(() => open().writeText("videos/demo/storyboard.json", "{}")).toThrow("a file that isn't there");
   expect(outsideFiles()).toEqual(MARKED);
 });
 
-test("links that appear in an open workspace are not followed either, and those among the user's files are", () => {
-  const workspace = open();
-  for (const rel of [".ostrel/tmp", ".ostrel/cache", "videos/.ostrel"])
-    fs.symlinkSync(outside(), vacated(rel));
-  expect(fs.existsSync(metaPath(root, "cache/song.wav"))).toBe(false);
-  fs.symlinkSync(outside("song.wav"), vacated(".ostrel/cache/sounds/song.wav"));
-  expect(fs.readdirSync(metaFolder(root, "cache", "sounds"))).toEqual([]);
-  expect(() => metaPath(root, "cache/../../videos")).toThrow("outside the metadata folder");
+test.runIf(hasLinks)(
+  "links that appear in an open workspace are not followed either, and those among the user's files are",
+  () => {
+    const workspace = open();
+    for (const rel of [".ostrel/tmp", ".ostrel/cache", "videos/.ostrel"])
+      fs.symlinkSync(outside(), vacated(rel));
+    expect(fs.existsSync(metaPath(root, "cache/song.wav"))).toBe(false);
+    fs.symlinkSync(outside("song.wav"), vacated(".ostrel/cache/sounds/song.wav"));
+    expect(fs.readdirSync(metaFolder(root, "cache", "sounds"))).toEqual([]);
+    expect(() => metaPath(root, "cache/../../videos")).toThrow("outside the metadata folder");
 
-  fs.symlinkSync(outside("song.wav"), at("videos/mine.txt"));
-  workspace.writeText("videos/mine.txt", `${workspace.readText("videos/mine.txt")}s`);
-  expect(outsideFiles()).toEqual({ ...MARKED, "song.wav": "songs" });
-});
+    fs.symlinkSync(outside("song.wav"), at("videos/mine.txt"));
+    workspace.writeText("videos/mine.txt", `${workspace.readText("videos/mine.txt")}s`);
+    expect(outsideFiles()).toEqual({ ...MARKED, "song.wav": "songs" });
+  },
+);
 
-test.each([
+test.runIf(isPosix).each([
   ["pipe", (file: string) => execFileSync("mkfifo", [file])],
   ["link to a device", (file: string) => fs.symlinkSync("/dev/zero", file)],
 ])("a %s in a document's place is an unreadable file", (_, make) => {
@@ -116,7 +124,7 @@ test.each([
   }
 });
 
-test("a write doesn't replace what is no regular file", () => {
+test.runIf(isPosix)("a write doesn't replace what is no regular file", () => {
   execFileSync("mkfifo", [outside("pipe")]);
   fs.symlinkSync(outside("pipe"), at("notes.txt"));
   expect(() => open().writeText("notes.txt", "text")).toThrow("Not a regular file");
@@ -135,7 +143,7 @@ test.each([
   expect(fs.readFileSync(at(rel), "utf8")).toBe(content);
 });
 
-test("a folder that may not be changed says so", () => {
+test.runIf(isPosix)("a folder that may not be changed says so", () => {
   execFileSync("chmod", ["-R", "a+rX,a-w", place]);
   const isRoot = process.getuid!() === 0; // who may write anywhere
   if (isRoot) process.seteuid!(65534);
@@ -155,7 +163,8 @@ test("a save counts although the database fails", () => {
   expect(logged).toHaveBeenCalledOnce();
 });
 
-test("a workspace whose folder was deleted doesn't come back in part", async () => {
+// Windows deletes no folder with an open file.
+test.runIf(isPosix)("a workspace whose folder was deleted doesn't come back in part", async () => {
   const workspace = open();
   fs.rmSync(root, { recursive: true });
   const gone = `${root} has been moved or deleted`;

@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { hasLinks } from "../../../tests/system.ts";
 import { Workspace } from "./workspace.ts";
 
 let folder: string;
@@ -50,13 +51,17 @@ test("a copied folder that is opened beside the first gets an id of its own", ()
   fs.mkdirSync(at("first"));
   const first = open(at("first"));
   fs.cpSync(at("first"), at("copy"), { recursive: true });
-  fs.symlinkSync(at("first"), at("link"));
-  expect(open(at("link")).manifest.id).toBe(first.manifest.id);
   const copy = open(at("copy"));
   expect(copy.manifest.id).not.toBe(first.manifest.id);
   copy.close();
   copy.close();
   expect(open(at("copy")).manifest).toEqual(copy.manifest);
+});
+
+test.runIf(hasLinks)("a folder that is open already keeps its id when it is opened through a link", () => {
+  fs.mkdirSync(at("first"));
+  fs.symlinkSync(at("first"), at("link"));
+  expect(open(at("first")).manifest.id).toBe(open(at("link")).manifest.id);
 });
 
 test("a record without an id gets one, and one that is no record is refused", () => {

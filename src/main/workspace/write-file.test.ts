@@ -5,6 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasLinks, keptMode } from "../../../tests/system.ts";
 import { wroteRecently } from "./changes/own-writes.ts";
 import { writeFile } from "./write-file.ts";
 
@@ -59,18 +60,21 @@ test("a full disk leaves the old file whole, and nothing else", () => {
   expect(leftBehind()).toEqual([]);
 });
 
-test("a link stays a link, the mode stays, and both paths count as written by the app", () => {
-  const link = path.join(root, "link.json");
-  fs.writeFileSync(file, "old");
-  fs.chmodSync(file, 0o640);
-  fs.symlinkSync(file, link);
-  writeFile(link, "new");
-  expect(fs.readlinkSync(link)).toBe(file);
-  expect(fs.readFileSync(file, "utf8")).toBe("new");
-  expect(fs.statSync(file).mode & 0o777).toBe(0o640);
-  expect([link, file].map((written) => wroteRecently(written))).toEqual([true, true]);
-  expect(leftBehind()).toEqual([]);
-});
+test.runIf(hasLinks)(
+  "a link stays a link, the mode stays, and both paths count as written by the app",
+  () => {
+    const link = path.join(root, "link.json");
+    fs.writeFileSync(file, "old");
+    fs.chmodSync(file, 0o640);
+    fs.symlinkSync(file, link);
+    writeFile(link, "new");
+    expect(fs.readlinkSync(link)).toBe(file);
+    expect(fs.readFileSync(file, "utf8")).toBe("new");
+    expect(fs.statSync(file).mode & 0o777).toBe(keptMode(0o640));
+    expect([link, file].map((written) => wroteRecently(written))).toEqual([true, true]);
+    expect(leftBehind()).toEqual([]);
+  },
+);
 
 test("where renaming is refused the file is written in place", () => {
   fs.writeFileSync(file, "old");

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { keptMode } from "../../../tests/system.ts";
 import { type Transport, startTransport } from "./index.ts";
 
 let folder: string;
@@ -40,7 +41,7 @@ async function ask(address: string, options: http.RequestOptions = {}, body?: st
 test("hosts keep their names at every start, known to the profile's owner only", async () => {
   await using again = await start();
   expect(again.pageOrigin).toBe(transport.pageOrigin);
-  expect((await stat(join(folder, "profile", "host-key"))).mode & 0o777).toBe(0o600);
+  expect((await stat(join(folder, "profile", "host-key"))).mode & 0o777).toBe(keptMode(0o600));
 });
 
 test("several first starts in the same instant agree on the names", async () => {

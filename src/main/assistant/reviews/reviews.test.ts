@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { pathToFileURL } from "node:url";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import { assistantHooks } from "../hooks.ts";
 import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
 import { setDiffRunner, workerDiffRunner } from "./diff-jobs.ts";
@@ -116,7 +117,7 @@ test("what isn't UTF-8 gets no review, and is never deleted as a new file", asyn
   expect([workspace.has("a.png"), workspace.has("b.png")]).toEqual([false, true]);
 });
 
-test("a stored review is used only while its path may be written", async () => {
+test.runIf(hasLinks)("a stored review is used only while its path may be written", async () => {
   using home = demoWorkspace();
   home.put("key", "a private key");
   workspace.put("own.md", "");

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import sharp from "sharp";
 import { beforeEach, expect, test } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import { briefBlock } from "../prompt/documents.ts";
 import { toolsOf } from "../testing/tools.ts";
 import { demoWorkspace, type DemoWorkspace } from "../testing/workspace.ts";
@@ -14,6 +15,7 @@ let workspace: DemoWorkspace;
 let home: DemoWorkspace;
 let set: ReturnType<typeof toolsOf>;
 beforeEach(() => {
+  if (!hasLinks) return undefined;
   [workspace, home] = [demoWorkspace("video"), demoWorkspace()];
   set = toolsOf(workspace);
   home.put("key", SECRET);
@@ -28,7 +30,7 @@ beforeEach(() => {
   return () => [workspace, home].forEach((folder) => folder[Symbol.dispose]());
 });
 
-test.each<[keyof Tools, object]>([
+test.runIf(hasLinks).each<[keyof Tools, object]>([
   ["read_file", { path: "notes.md" }],
   ["read_file", { path: "assets/disk/key" }],
   ["search_files", { pattern: "key", path: "assets/disk" }],
@@ -45,7 +47,7 @@ test.each<[keyof Tools, object]>([
   expect([home.readText("key"), home.has("new")]).toEqual([SECRET, false]);
 });
 
-test("linked text reaches the model in no other way", async () => {
+test.runIf(hasLinks)("linked text reaches the model in no other way", async () => {
   expect(() => briefBlock(workspace, "demo", "brief")).toThrow("through a link");
   expect((await set.call("search_files", { pattern: SECRET })).matches).toEqual([]);
   expect((await set.call("view_image", { path: CONCEPT })).error).toContain("couldn't be previewed");
@@ -57,7 +59,7 @@ test("linked text reaches the model in no other way", async () => {
   expect(await toModelParts(workspace.root, attached)).toHaveLength(1);
 });
 
-test("linked pictures, and links within the workspace, keep working", async () => {
+test.runIf(hasLinks)("linked pictures, and links within the workspace, keep working", async () => {
   await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(home.file("a.png"));
   expect((await set.call("list_files", { path: "assets/disk" })).entries).toContainEqual(
     expect.objectContaining({ path: "assets/disk/a.png" }),

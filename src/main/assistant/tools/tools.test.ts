@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import type { ScriptSection } from "../../../shared/workspace/script.ts";
 import { STAGE_IDS, type StageId } from "../../../shared/workspace/workflow.ts";
 import { listReviews, undoReview } from "../reviews/reviews.ts";
@@ -95,15 +96,21 @@ test.each<[keyof Tools, object, string]>([
   expect([set.changed, workspace.db.listReviews()]).toEqual([[], []]);
 });
 
-test.each([".git/hooks/pre-commit", "assets/.GIT/config", "link/config", ".ostrel/project.db", "../a"])(
+test.each([".git/hooks/pre-commit", "assets/.GIT/config", ".ostrel/project.db", "../a"])(
   "nothing is written to %s",
-  async (path) => {
-    fs.mkdirSync(workspace.file(".git"));
-    fs.symlinkSync(".git", workspace.file("link"));
-    await expect(call("write_file", { path, content: "" })).rejects.toThrow(/^Path is (reserved|outside)/);
-    await expect(call("move_file", { from: BRIEF, to: path })).rejects.toThrow(/^Path is (reserved|outside)/);
-  },
+  refusesWrites,
 );
+
+test.runIf(hasLinks)("nothing is written through a link to Git's folder", async () => {
+  fs.symlinkSync(".git", workspace.file("link"));
+  await refusesWrites("link/config");
+});
+
+async function refusesWrites(path: string): Promise<void> {
+  fs.mkdirSync(workspace.file(".git"));
+  await expect(call("write_file", { path, content: "" })).rejects.toThrow(/^Path is (reserved|outside)/);
+  await expect(call("move_file", { from: BRIEF, to: path })).rejects.toThrow(/^Path is (reserved|outside)/);
+}
 
 test("another letter case opens no locked file on a disk that ignores case", async () => {
   const { existsSync } = fs;

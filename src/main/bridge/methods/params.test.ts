@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
+import { isPosix } from "../../../../tests/system.ts";
 import { quoteShell } from "../../agent-docs/index.ts";
 import { failureFrom } from "../failure.ts";
 import { commandLine, flag, list, num } from "./params.ts";
@@ -22,7 +23,7 @@ test.each<[typeof list | typeof num | typeof flag, unknown, unknown]>([
   expect(read({ value }, "value")).toEqual(expected);
 });
 
-test("a shell takes a suggested command's values as they were sent", () => {
+test.runIf(isPosix)("a shell takes a suggested command's values as they were sent", () => {
   const values = ["$5 $(echo run) `echo run`", 'a "b" \\$HOME', "it's"];
   const base = `printf '%s\\n' ${quoteShell(values[0]!)} ${quoteShell(values[1]!)}`;
   const line = commandLine(base, { id: values, note: "", count: 3 }, ["id", "note", "count"]);

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import { expect, test, vi } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import { CLEANUP_DEFAULTS } from "../../../shared/narration/cleanup.ts";
 import { beginTake } from "../takes/open-takes.ts";
 import { discardTake } from "../takes/discard.ts";
@@ -75,7 +76,7 @@ test("a section's recordings go only once it has left the script for good", asyn
   expect(booth.files("assets")).toHaveProperty(["audio/demo-one.mp3"]);
 });
 
-test("ids and links of a received workspace lead no deletion or write elsewhere", () => {
+test.runIf(hasLinks)("ids and links of a received workspace lead no deletion or write elsewhere", () => {
   using booth = new Booth(["../../..", "one"]);
   using _quiet = vi.spyOn(console, "error").mockImplementation(() => {});
   booth.workspace.writeText("mine/letters/one.txt", "Dear Ada");

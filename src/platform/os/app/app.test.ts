@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
+import { isPosix } from "../../../../tests/system.ts";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 
 let folder: string;
@@ -15,7 +16,7 @@ beforeEach(() => {
   // An app that tells in lines what happens to it.
   writeFileSync(
     join(folder, "app.ts"),
-    `import { DeskApp } from ${JSON.stringify(join(import.meta.dirname, "app.ts"))};
+    `import { DeskApp } from ${JSON.stringify(import.meta.resolve("./app.ts"))};
     const tell = (what, value) => console.log(JSON.stringify([what, value]));
     const app = new DeskApp({ name: "Trial", entry: import.meta.filename, userData: ${JSON.stringify(join(folder, "data"))} }, async () => tell("windows closed"));
     const claim = app.takeSingleInstance();
@@ -34,6 +35,7 @@ beforeEach(() => {
       child.stdout.once("data", (pid) => tell("children", [child.pid, Number(pid)]));
     }
     tell("running");
+    process.on("message", () => app.quit());
     setInterval(() => {}, 1000);`,
   );
 });
@@ -46,11 +48,11 @@ afterEach(() => {
 function start(args: string[] = [], cwd = folder) {
   const child = spawn(process.execPath, [join(folder, "app.ts"), ...args], {
     cwd,
-    stdio: ["pipe", "pipe", "inherit"],
+    stdio: ["pipe", "pipe", "inherit", "ipc"],
   });
   started.push(child);
   const lines: [string, unknown][] = [];
-  const reader = createInterface(child.stdout).on("line", (line) => lines.push(JSON.parse(line)));
+  const reader = createInterface(child.stdout!).on("line", (line) => lines.push(JSON.parse(line)));
   const told = async (what: string): Promise<unknown> => {
     for (;;) {
       const line = lines.find(([name]) => name === what);
@@ -62,7 +64,7 @@ function start(args: string[] = [], cwd = folder) {
     if (lines.length === 0) await once(reader, "line");
     return lines[0]![0];
   };
-  return { child, lines, told, firstLine, ended: once(child, "close") };
+  return { child, input: child.stdin!, lines, told, firstLine, ended: once(child, "close") };
 }
 
 const alive = (pid: number) => {
@@ -104,11 +106,11 @@ describe("single instance", () => {
   test("a start while the app quits waits and becomes the next one", async () => {
     const first = start();
     await first.told("running");
-    first.child.kill("SIGTERM");
+    first.child.send("quit");
     await first.told("quitting");
     const second = start(["--tell-claim"]);
     await second.told("claiming");
-    first.child.stdin.end();
+    first.input.end();
     await expect.poll(() => second.lines).toHaveLength(2);
     expect(second.lines[1]![0]).toBe("running");
     expect(await first.ended).toEqual([0, null]);
@@ -116,7 +118,7 @@ describe("single instance", () => {
   });
 });
 
-test.each(["SIGTERM", "SIGINT"] as const)(
+test.runIf(isPosix).each(["SIGTERM", "SIGINT"] as const)(
   "%s lets the app finish, then ends children and theirs",
   async (signal) => {
     const app = start(["--with-child"]);
@@ -125,7 +127,7 @@ test.each(["SIGTERM", "SIGINT"] as const)(
     app.child.kill(signal);
     await app.told("quitting");
     expect(children.every(alive)).toBe(true);
-    app.child.stdin.end();
+    app.input.end();
     expect(await app.ended).toEqual([0, null]);
     expect(app.lines.map(([what]) => what).slice(-2)).toEqual(["saved", "windows closed"]);
     expect(children.some(alive)).toBe(false);
@@ -135,11 +137,11 @@ test.each(["SIGTERM", "SIGINT"] as const)(
 
 test("only the build record beside the entry makes a packaged app", async () => {
   const ask = async () => {
-    const script = `import { DeskApp } from ${JSON.stringify(join(import.meta.dirname, "app.ts"))};
+    const script = `import { DeskApp } from ${JSON.stringify(import.meta.resolve("./app.ts"))};
       const app = new DeskApp({ name: "Trial", entry: ${JSON.stringify(join(folder, "app.ts"))} }, async () => {});
       console.log(JSON.stringify([app.packaged, app.version, app.path("userData"), app.serviceUrl]));`;
     const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], {
-      env: { ...process.env, NODE_ENV: "production", XDG_CONFIG_HOME: folder },
+      env: { ...process.env, NODE_ENV: "production", XDG_CONFIG_HOME: folder, APPDATA: folder },
     });
     return JSON.parse(stdout);
   };
