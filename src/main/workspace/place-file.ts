@@ -27,11 +27,17 @@ export async function placeFile(wanted: string, write: WriteStep): Promise<strin
   }
 }
 
-/** Copies without holding up anything else; where the disk can, both files share their content at no cost. */
+/**
+ * Copies without holding up anything else; where the disk can, both files share their content at no cost. The copy is
+ * a new file: Windows and macOS would give it the time of the first, and put it among the old ones.
+ */
 export const copyFrom =
   (source: string): WriteStep =>
-  (destination) =>
-    fs.promises.copyFile(source, destination, fs.constants.COPYFILE_FICLONE);
+  async (destination) => {
+    await fs.promises.copyFile(source, destination, fs.constants.COPYFILE_FICLONE);
+    const now = new Date();
+    await fs.promises.utimes(destination, now, now).catch(() => {}); // some network disks refuse
+  };
 
 /** The wanted name, or the next free one after it. A link to nothing takes its name too. */
 export function freeName(wanted: string): string {
