@@ -47,6 +47,8 @@ test("the history stops a turn and loses nothing of it; the menu fills the compo
 
   await page.bridge.push("app:commandMenu", undefined);
   const menu = page.getByRole("dialog", { name: "Prompts and actions" });
+  await menu.waitFor();
+  expect(await menu.locator(":focus").getAttribute("role")).toBe("combobox");
   await menu
     .getByRole("group", { name: "Suggested here" })
     .getByRole("option", { name: "Help me write the brief" })

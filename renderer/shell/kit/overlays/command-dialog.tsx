@@ -1,8 +1,5 @@
-import { lazy, Suspense } from "react";
-import type { CommandListProps } from "./command-list.tsx";
+import { CommandList, type CommandListProps } from "./command-list.tsx";
 import { Dialog } from "./dialog.tsx";
-
-const CommandList = lazy(async () => ({ default: (await import("./command-list.tsx")).CommandList }));
 
 export interface CommandDialogProps extends CommandListProps {
   open: boolean;
@@ -22,8 +19,6 @@ export const CommandDialog = ({ open, description, ...list }: CommandDialogProps
     width={600}
     height={460}
   >
-    <Suspense>
-      <CommandList {...list} />
-    </Suspense>
+    <CommandList {...list} />
   </Dialog>
 );
