@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { NarrationSnapshot } from "../../../src/shared/narration/session.ts";
 import { alignmentFromWords } from "../../../src/shared/transcript.ts";
@@ -155,7 +156,14 @@ test("a recast asks, saves and narrates; it outlives its tab, and ends with its 
       answers: {
         "narration:snapshot": () =>
           ({ steps: [{ sectionId: "c", state: "done", mastered: false }] }) as NarrationSnapshot,
-        "voice:browse": () => ({ voices: VOICES, hasMore: true, totalCount: 2 }),
+        "voice:browse": ({ page }) => {
+          if (page) throw new Error("The service is busy.");
+          const others = Array.from({ length: 20 }, (_, index) => ({
+            voiceId: `${index}`,
+            name: `${index}`,
+          }));
+          return { voices: VOICES.toSpliced(1, 0, ...others), hasMore: true, totalCount: 60 };
+        },
         "voice:prepare": ({ name, alreadyAdded }) => ({
           voiceId: alreadyAdded ? `known-${name}` : `copy-${name}`,
           name,
@@ -174,6 +182,13 @@ test("a recast asks, saves and narrates; it outlives its tab, and ends with its 
   await button("English").click();
   await button("Play Zoe").click();
   await page.getByText("Could not play this voice sample.").waitFor();
+  await button("Load more").click();
+  const [notice, dialog] = [page.getByText("The service is busy."), page.getByRole("dialog")];
+  const bottomOf = async (part: Locator) => {
+    const { y, height } = (await part.boundingBox())!;
+    return y + height;
+  };
+  expect(await bottomOf(notice)).toBeLessThan(await bottomOf(dialog));
   await button("Use").first().click();
 
   await page

@@ -129,6 +129,8 @@ function SearchBar({ library, field }: { library: VoiceLibrary; field: RefObject
   );
 }
 
+const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
+
 function VoiceList({
   library,
   value,
@@ -145,11 +147,6 @@ function VoiceList({
         {loading && voices.length === 0 ? "Searching…" : plural(total, "voice")}
       </p>
       <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-3 pb-4">
-        {error && (
-          <Banner tone="danger" icon={<TriangleAlert />}>
-            {error}
-          </Banner>
-        )}
         {!error && !loading && voices.length === 0 && (
           <p className="py-16 text-center text-muted">
             {scope === "mine" ? "None of your voices match these filters." : "No voices match these filters."}
@@ -169,6 +166,14 @@ function VoiceList({
             />
           ))}
         </ul>
+        {error && (
+          // In the place of "Load more", where the person looks.
+          <div ref={bringIntoView}>
+            <Banner tone="danger" icon={<TriangleAlert />}>
+              {error}
+            </Banner>
+          </div>
+        )}
         {next && (
           <Button
             disabled={loading}
