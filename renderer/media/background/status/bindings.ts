@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { resolveBackground, type BackgroundEffect } from "../../../../src/shared/background.ts";
 import { stableJson } from "../../../../src/shared/base/hash.ts";
 import type { BackgroundStill, FootageReport } from "../../../../src/shared/media/background-jobs.ts";
@@ -66,15 +66,20 @@ export function useStill(src: string, given: BackgroundEffect, seconds: number):
   const [answer, setAnswer] = useState<Omit<StillState, "busy"> & { request: unknown }>();
   if (!request && answer) setAnswer(undefined);
 
+  const running = useRef<Promise<unknown>>(undefined);
   useEffect(() => {
     if (!request) return;
     let isLatest = true;
-    const ask = () =>
-      api.background.still(...request).then(
+    const ask = async () => {
+      // A still can take seconds. Of those that wait for it, only the latest is made.
+      await running.current;
+      if (!isLatest) return;
+      running.current = api.background.still(...request).then(
         (still) => isLatest && setAnswer({ request, still }),
         (error: unknown) =>
           isLatest && setAnswer((last) => ({ request, still: last?.still, error: ipcErrorMessage(error) })),
       );
+    };
     const timer = setTimeout(ask, STILL_DELAY_MS);
     return () => {
       isLatest = false;
