@@ -2,6 +2,7 @@ import { AudioLines } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { loadable } from "../../../../src/shared/addresses.ts";
 import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
+import { reportUnplayable } from "../audio/context.tsx";
 import { Footage } from "./footage.tsx";
 import { loadFilePeaks, nodeWaveform, type WaveformBars } from "./peaks.ts";
 import { PreviewPlayer, type PlayerState } from "./preview-player.tsx";
@@ -53,8 +54,9 @@ export function MediaPreview({ src, kind, title, autoPlay = false, note }: Media
   const togglePlay = () => {
     const element = media.current;
     if (!element) return;
-    // A sound that can't be played says so by standing still.
-    if (element.paused) element.play().catch(() => {});
+    // Footage says in its place that it can't be played.
+    const report = () => kind === "audio" && element.error && reportUnplayable();
+    if (element.paused) element.play().catch(report);
     else element.pause();
   };
   const seek = (time: number) => {

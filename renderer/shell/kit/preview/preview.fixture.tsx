@@ -2,7 +2,13 @@ import { useState } from "react";
 import { showPage } from "../../../page.tsx";
 import { Button, PreviewDialog, previewKindFor, type PreviewRequest } from "../index.ts";
 
-const FILES = ["assets/tone.wav", "assets/clip.webm", "assets/still.png", "assets/broken.mov"];
+const FILES = [
+  "assets/tone.wav",
+  "assets/clip.webm",
+  "assets/still.png",
+  "assets/broken.mov",
+  "assets/broken.mp3",
+];
 
 function Page() {
   const [preview, setPreview] = useState<PreviewRequest | null>(null);

@@ -6,7 +6,10 @@ import { beforeAll, expect, test } from "vitest";
 import { openPage, type Answers } from "../../../testing/index.ts";
 import { previewKindFor } from "./preview-kind.ts";
 
-const files: Record<string, Uint8Array> = { "assets/broken.mov": new Uint8Array(9) };
+const files: Record<string, Uint8Array> = {
+  "assets/broken.mov": new Uint8Array(9),
+  "assets/broken.mp3": new Uint8Array(9),
+};
 
 beforeAll(() => {
   const folder = mkdtempSync(join(tmpdir(), "ostrel-preview-"));
@@ -67,6 +70,11 @@ test("a file is played, sought and shown as a waveform", async () => {
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "assets/broken.mov" }).click();
   await page.getByText("This footage can't be played here.").waitFor();
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "assets/broken.mp3" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Play" }).click();
+  await page.getByText("Could not play this audio.").waitFor();
 });
 
 test("a file's ending says how it is previewed", () => {

@@ -9,6 +9,7 @@ import {
   Dialog,
   Footage,
   PlayButton,
+  reportUnplayable,
   SearchInput,
   toastError,
 } from "../../../shell/kit/index.ts";
@@ -236,9 +237,9 @@ function AudioRow({ entry, ...option }: EntryProps) {
       player.current.onplay = () => setPlaying(true);
       player.current.onpause = () => setPlaying(false);
     }
-    // A file that can't be played says so by standing still.
+    const report = () => player.current?.error && reportUnplayable();
     if (playing) player.current.pause();
-    else player.current.play().catch(() => {});
+    else player.current.play().catch(report);
   };
   return (
     <Option {...option} className="flex items-center gap-3 px-2.5 py-2">
