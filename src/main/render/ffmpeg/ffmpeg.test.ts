@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { isPosix } from "../../../../tests/system.ts";
 import {
   assertFfmpeg,
   graphArgs,
@@ -43,7 +44,7 @@ test("tells how far it is, never past the end", async () => {
   await runFfmpeg({ args, durationSeconds: 0, onProgress: () => expect.unreachable() });
 });
 
-test("fails with ffmpeg's last words", async () => {
+test.runIf(isPosix)("fails with ffmpeg's last words", async () => {
   stubFfmpeg(`printf 'one\\ntwo\\n\\nthree\\nfour\\n\\n' >&2; exit 3`);
   await expect(runFfmpeg({ args: [] })).rejects.toThrow(/^FFmpeg failed: two three four$/);
   await expect(runFfmpeg({ args: [], stderrLimit: 7 })).rejects.toThrow(/^FFmpeg failed: four$/);
@@ -86,7 +87,7 @@ const VERSIONS = {
     " V....D libopenh264          OpenH264 H.264 (codec h264)",
   ],
 };
-test.each([
+test.runIf(isPosix).each([
   [5.1, "-filter_complex_script", undefined],
   [9, "-/filter_complex", "This FFmpeg was built without libx264"],
 ] as const)("knows what an ffmpeg can do that speaks like version %d", async (version, option, refusal) => {
@@ -148,7 +149,7 @@ test.each([
   );
 });
 
-test("a pipe is no input", async () => {
+test.runIf(isPosix)("a pipe is no input", async () => {
   execFileSync("mkfifo", [file("pipe.mp4")]);
   expect(() => inputArgs(file("pipe.mp4"))).toThrow("Not a regular file");
   expect(await probeDurationSeconds(file("pipe.mp4"))).toBeNull();

@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import { ChangeReport } from "./change-report.ts";
 import { watchFolder, type FolderWatch } from "./watcher.ts";
 
@@ -30,6 +31,10 @@ const nextReport = () => {
   const count = reports.length;
   return vi.waitFor(() => expect(reports.length).toBeGreaterThan(count), { timeout: 60_000, interval: 10 });
 };
+
+/** Linux has a watch for each folder. Where one watches the whole tree, a folder stands for what came with it. */
+const isTreeWatched = process.platform !== "linux";
+const comes = (folder: string, ...content: string[]) => (isTreeWatched ? [folder] : [folder, ...content]);
 
 test("a burst of changes gives one report, without ignored folders", async () => {
   write(".vscode/settings.json");
@@ -67,14 +72,14 @@ test("folders are followed when they come, go, move and are replaced", async () 
 
   fs.renameSync(path.join(root, ".git/new"), path.join(root, "new"));
   await nextReport();
-  expect(reports.at(-1)).toEqual(["new", "new/deep", "new/deep/b.txt"]);
+  expect(reports.at(-1)).toEqual(comes("new", "new/deep", "new/deep/b.txt"));
   write("new/deep/b.txt", "changed");
   await nextReport();
   expect(reports.at(-1)).toEqual(["new/deep/b.txt"]);
 
   fs.renameSync(path.join(root, "new"), path.join(root, "moved"));
   await nextReport();
-  expect(reports.at(-1)).toEqual(["moved", "moved/deep", "moved/deep/b.txt", "new"]);
+  expect(reports.at(-1)).toEqual([...comes("moved", "moved/deep", "moved/deep/b.txt"), "new"]);
   write("moved/deep/b.txt", "again");
   await nextReport();
   expect(reports.at(-1)).toEqual(["moved/deep/b.txt"]);
@@ -108,10 +113,10 @@ test("a folder that goes away and a system without watches are no errors", async
   write("a/b.txt", "unseen");
   write("seen.txt");
   await nextReport();
-  expect(reports.at(-1)).toEqual(["seen.txt"]);
+  expect(reports.at(-1)).toEqual(isTreeWatched ? ["a/b.txt", "seen.txt"] : ["seen.txt"]);
 });
 
-test("a folder that is opened through a link is watched", async () => {
+test.runIf(hasLinks)("a folder that is opened through a link is watched", async () => {
   write("real/a.txt");
   const link = path.join(root, "link");
   fs.symlinkSync(path.join(root, "real"), link);
