@@ -79,6 +79,7 @@ test.each([
   { count: 202, soundStart: 0.73, pictureStart: 0, seconds: 56 },
   { count: 6, soundStart: 0, pictureStart: 0.2, seconds: 1.3 },
   { count: 6, soundStart: 0.05, pictureStart: 0, lag: 0.09 },
+  { count: 6, lag: -0.5, seconds: 2.2 },
 ])("picture and sound are in step after the cuts of a camera take: %o", async ({ count, ...camera }) => {
   using booth = new Booth();
   const speech = withCamera(tones(count, { every: 8 / 30 }), camera);

@@ -7,14 +7,16 @@ import { ffprobePath, inputArgs, run, runFfmpeg } from "../../render/ffmpeg/inde
 /** Values a second of the loudness curves that are compared. */
 const ENVELOPE_RATE = 200;
 const COMPARED_SECONDS = 60;
-const MAX_LAG_SECONDS = 0.25;
+/** Twice of what was measured with a microphone that had just been opened. */
+const MAX_LAG_SECONDS = 1;
 /** The browser's recorder stamps each 60 ms packet of Opus with the time of its last 10 ms, not of its first. */
 export const RECORDER_DELAY_SECONDS = 0.05;
 
 /**
- * Returns the time of the camera's picture at which the lossless sound begins. That sound passes through the buffers of
- * the browser's audio graph, which puts it up to a tenth of a second behind the recorder's, by another amount in
- * each take. Both hold the same speech, so comparing them tells by how much.
+ * Returns the time of the camera's picture at which the lossless sound begins. The two don't begin together, and by how
+ * much they differ is another in each take: a sound server dates the first second from a microphone that it has just
+ * opened up to half a second too early, and that is where the recorder's file begins. Both hold the same speech, so
+ * comparing them tells.
  */
 export async function findTakeStart(camera: string, lossless: string): Promise<number> {
   const soundStart = await probeSoundStart(camera);
