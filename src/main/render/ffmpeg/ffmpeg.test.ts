@@ -117,6 +117,14 @@ Error opening input file a.mp4.\nError opening input files: Invalid argument`,
 [vost#0:0/png @ 0x7] [enc:png @ 0x8] Could not open encoder before EOF\nConversion failed!`,
     "[Parsed_crop_0 @ 0x5] Invalid size",
   ],
+  [
+    `Error closing file a.wav: No space left on device
+size=     256kB time=00:00:05.49 bitrate= 381.3kbits/s speed=9.41x
+video:0kB audio:516kB subtitle:0kB other streams:0kB
+[Parsed_ebur128_1 @ 0x5] Summary:\n\n  Integrated loudness:\n    I:         -24.0 LUFS
+\n  Loudness range:\n    LRA low:   -24.0 LUFS\nConversion failed!`,
+    "Error closing file a.wav: No space left on device",
+  ],
 ])("finds the reason in %j", (stderr, reason) => expect(lastLines(stderr, 3)).toBe(reason));
 
 test.each([

@@ -20,11 +20,14 @@ export const explain = (stderr: string): string =>
 
 /** Lines that follow the one with the reason, whatever that was. There are more of them from 7 on. */
 const CLOSING =
-  /^(\[.*\] )?(Error (opening output files?|selecting an encoder|reinitializing filters|sending frames to consumers|while processing the decoded data)|Failed to inject frame into filter network|Could not open encoder before EOF|Task finished with error code|Terminating thread with return code|Nothing was written into output file|frame= |Conversion failed!)/;
+  /^(\[.*\] )?(Error (opening output files?|selecting an encoder|reinitializing filters|sending frames to consumers|while processing the decoded data)|Failed to inject frame into filter network|Could not open encoder before EOF|Task finished with error code|Terminating thread with return code|Nothing was written into output file|(frame|size)= |video:|Conversion failed!)/;
+/** What a measuring filter reports when it closes, also after a failure. */
+const SUMMARY = /^\[.*\] Summary:\n(( .*)?\n)*/gm;
 
 /** The last lines that give a reason, as one. */
 export const lastLines = (text: string, count: number): string =>
   explain(text)
+    .replace(SUMMARY, "")
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line && !CLOSING.test(line))
