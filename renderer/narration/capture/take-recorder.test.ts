@@ -115,6 +115,7 @@ test("uploads in the order of capture however late reads and answers come, and l
   expect(sent.at(-1)).toBe("pcm 49000");
   append.resolve();
   await expectEnded();
+  expect(recorder.state).toEqual({ state: "idle", elapsed: 0 });
   expect(sent).toEqual(["begin 44100", "chunk 1", "pcm 49000", "chunk 2", "pcm 7", "chunk 99", "finish"]);
   expect(onSaved).toHaveBeenCalledOnce();
 });

@@ -82,7 +82,7 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
       this.#take = take;
     }, onError);
     await saving.finally(onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : saving)));
-    if (!this.#take) return this.#enter("idle");
+    if (!this.#take) return this.#enter("idle", 0);
     this.#cancelLastSave = onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : this.stop()));
     this.#enter("unsaved");
   }
