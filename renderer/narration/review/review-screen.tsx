@@ -67,6 +67,7 @@ const HasAudio = ({ step, rerecord }: ViewProps) => (
       {step.audio && (
         <audio
           controls
+          controlsList="nodownload" // The app's windows have no downloads.
           src={freshMediaUrl(step.audio, step.durationSeconds?.toString())}
           className="w-full"
         />
