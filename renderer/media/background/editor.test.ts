@@ -327,9 +327,15 @@ test("edges, the model and its plate are set, and go back to the defaults", asyn
   await choose("How to find you", "Clean background photo");
   expect(await slider("Depth of field").count()).toBe(0);
   await shows("Choose the empty-room photo, or switch back to Portrait.");
+  await page.setViewportSize({ width: 1280, height: 600 });
   await button("Rebuild from the footage").click();
   (await rebuild()).answer({ plate: null, coverage: 0.739 });
   await shows("Only 73% of the room is ever uncovered");
+  const isInSight = (alert: Element) => {
+    const { left, bottom } = alert.getBoundingClientRect();
+    return document.elementFromPoint(left + 1, bottom - 1) === alert;
+  };
+  expect(await page.getByRole("alert").evaluate(isInSight)).toBe(true);
   await button("This frame").click();
   await shows("at-0.5.png");
   await button("Defaults").click();

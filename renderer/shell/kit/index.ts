@@ -92,6 +92,7 @@ export { PlayButton, PreviewPlayer, type PlayerState } from "./preview/preview-p
 export { WaveBars } from "./preview/wave-bars.tsx";
 
 // Helpers for controls of a screen's own
+export { bringIntoView } from "./dom/bring-into-view.ts";
 export { classes } from "./dom/classes.ts";
 export { isInField, isTyping, useWheel } from "./dom/events.ts";
 export { useReducedMotion } from "./dom/media-query.ts";

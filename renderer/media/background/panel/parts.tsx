@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from "react";
 import type { BackgroundEffect } from "../../../../src/shared/background.ts";
 import { ipcErrorMessage } from "../../../api.ts";
+import { bringIntoView } from "../../../shell/kit/index.ts";
 import type { ChangeDraft } from "../editor/draft-history.ts";
 
 /** What the panel and its sections work on. None of them keeps an effect of its own. */
@@ -37,7 +38,7 @@ export const Hint = ({ children }: { children: ReactNode }) => (
 
 export const ErrorText = ({ children }: { children: string | null }) =>
   children && (
-    <p role="alert" className="text-2xs break-words text-danger-ink select-text">
+    <p ref={bringIntoView} role="alert" className="text-2xs break-words text-danger-ink select-text">
       {children}
     </p>
   );

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from "react";
 import { FORMAT_PRESETS, toFormat } from "../../../../src/shared/formats.ts";
 import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
 import { Choice, Choices } from "../controls/choice.tsx";
+import { bringIntoView } from "../dom/bring-into-view.ts";
 import { AspectThumb } from "./aspect-thumb.tsx";
 import { CustomSize } from "./custom-size.tsx";
 
@@ -55,9 +56,6 @@ export function PrimaryFormatPicker({ value, onChange }: PrimaryFormatPickerProp
     </div>
   );
 }
-
-/** In a small window, what "Custom" asks for would appear out of sight. */
-const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: "nearest" });
 
 interface TileProps {
   value: string;
