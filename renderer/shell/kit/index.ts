@@ -65,7 +65,6 @@ export { Centered, Spinner } from "./controls/spinner.tsx";
 // Laying out a screen
 export { SplitPane } from "./controls/split-pane.tsx";
 export { useToolbarDensity, ViewToolbar, type ToolbarAction } from "./toolbar/view-toolbar.tsx";
-export { type Density } from "./toolbar/fitted-density.ts";
 
 // Video formats
 export { AspectThumb } from "./formats/aspect-thumb.tsx";
