@@ -20,11 +20,11 @@ export function UnplayableFootage({ src, className, style }: FootageLook & { src
       file,
     });
   }, [src, clipId]);
-  // Who sees it in render mode sees a small picture: a tile of the timeline, or an assistant's still.
-  const fontSize = RENDER_MODE ? "9cqw" : "3cqw";
+  // In render mode the picture is for a small tile of the timeline, whose lower part is cut off or behind a waveform.
+  const place = RENDER_MODE ? { fontSize: "5cqw", alignItems: "start" } : { fontSize: "3cqw" };
   return (
     <div className={className} style={{ ...style, containerType: "size" }}>
-      <div className="qx-unplayable" style={{ fontSize }}>
+      <div className="qx-unplayable" style={place}>
         This footage can't be played here.
       </div>
     </div>
