@@ -8,6 +8,7 @@ import { expect, test } from "vitest";
 import type { RenderStatus } from "../src/shared/render/status.ts";
 import { startOstrel } from "./harness/index.ts";
 import { card, stageColour, StudioVideo } from "./studio/workspace.ts";
+import { hasLinks } from "./system.ts";
 
 const FONT = "/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf";
 
@@ -76,102 +77,110 @@ async function listen() {
 
 const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", ...args]);
 
-test("a hostile workspace is previewed, drawn and exported, and reaches nothing outside itself", async () => {
-  using listener = await listen();
-  await using app = await startOstrel();
-  const page = await app.window();
-  await app.signIn();
+test.runIf(hasLinks)(
+  "a hostile workspace is previewed, drawn and exported, and reaches nothing outside itself",
+  async () => {
+    using listener = await listen();
+    await using app = await startOstrel();
+    const page = await app.window();
+    await app.signIn();
 
-  const marked = app.folder("Private", { "notes.txt": "marked", "song.wav": "marked" });
-  ffmpeg("-f", "lavfi", "-i", "color=red:s=64x64:d=1", path.join(marked, "home.mp4"));
-  const markedState = () =>
-    fs.readdirSync(marked).map((name) => {
-      const { atimeMs, mtimeMs, ino } = fs.statSync(path.join(marked, name));
-      return { name, atimeMs, mtimeMs, ino };
-    });
-  // Reading a file notes the time, when the last reading was this long ago.
-  for (const { name } of markedState()) fs.utimesSync(path.join(marked, name), 1, 2);
-  const before = markedState();
+    const marked = app.folder("Private", { "notes.txt": "marked", "song.wav": "marked" });
+    ffmpeg("-f", "lavfi", "-i", "color=red:s=64x64:d=1", path.join(marked, "home.mp4"));
+    const markedState = () =>
+      fs.readdirSync(marked).map((name) => {
+        const { atimeMs, mtimeMs, ino } = fs.statSync(path.join(marked, name));
+        return { name, atimeMs, mtimeMs, ino };
+      });
+    // Reading a file notes the time, when the last reading was this long ago.
+    for (const { name } of markedState()) fs.utimesSync(path.join(marked, name), 1, 2);
+    const before = markedState();
 
-  const clip = (name: string) =>
-    card(name, { component: `../../components/${name}.tsx`, durationInFrames: 3 });
-  const video = new StudioVideo(app, [
-    { id: "main", clips: [clip("Thief"), card("starter", { durationInFrames: 3 })] },
-  ]);
-  video.write({ formats: [{ id: "16x9", aspectRatio: "16:9", width: 320, height: 180 }] });
-  video.component("Thief", thief(listener.address));
-  video.component(
-    "Framer",
-    `(${call(listener.address)})(document.body.appendChild(document.createElement("iframe")).contentWindow); export default () => null;`,
-  );
-  video.component("Importer", `import notes from "../assets/notes.txt"; export default () => notes;`);
-  video.component(
-    "Film",
-    `import { Video } from "ostrel/media"; export default () => <Video src="assets/film.mp4" />;`,
-  );
-  app.folder("Films/assets", {
-    "worker.js": steal("postMessage(text)"),
-    "page.html": `<script>${steal("parent.postMessage(text, '*')")}</script>`,
-    "film.mp4": "ffconcat version 1.0\nfile private/home.mp4\n",
-    "own.ttf": fs.readFileSync(FONT),
-  });
-  const pictures = app.folder("Pictures", {
-    "own.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>',
-  });
-  for (const [link, target] of Object.entries({
-    "assets/linked.svg": path.join(pictures, "own.svg"),
-    "assets/notes.txt": path.join(marked, "notes.txt"),
-    "assets/private": marked,
-    ".ostrel/project.db-wal": path.join(marked, "song.wav"),
-    ".ostrel/cache": marked,
-  })) {
-    fs.symlinkSync(target, path.join(video.root, link));
-  }
-
-  const drawn = page.evaluate(() => new Promise((resolve) => window.api.studio.onNodePreview(resolve)));
-  await video.open(page);
-  await expect.poll(() => stageColour(page)).toBe("0,255,0");
-  expect(await drawn).toMatchObject({ clipId: "Thief", visual: "static" });
-  const thumbnail = (name: string) =>
-    page.evaluate((file) => window.api.files.componentThumbnail(file), `components/${name}.tsx`);
-  await thumbnail("Framer"); // The browser may end its page for that.
-  expect(await thumbnail("Thief")).toMatchObject({ kind: "image" });
-  expect(await thumbnail("Importer")).toMatchObject({ message: expect.stringContaining("must stay inside") });
-
-  const output = path.join(app.home, "out.mp4");
-  const exportVideo = () => {
-    app.answerDialogs(output);
-    return page.evaluate(
-      () =>
-        new Promise<RenderStatus>((resolve) => {
-          window.api.render.onStatus((status) => status.state !== "rendering" && resolve(status));
-          void window.api.render.start("harbour", "16x9");
-        }),
+    const clip = (name: string) =>
+      card(name, { component: `../../components/${name}.tsx`, durationInFrames: 3 });
+    const video = new StudioVideo(app, [
+      { id: "main", clips: [clip("Thief"), card("starter", { durationInFrames: 3 })] },
+    ]);
+    video.write({ formats: [{ id: "16x9", aspectRatio: "16:9", width: 320, height: 180 }] });
+    video.component("Thief", thief(listener.address));
+    video.component(
+      "Framer",
+      `(${call(listener.address)})(document.body.appendChild(document.createElement("iframe")).contentWindow); export default () => null;`,
     );
-  };
-  expect(await exportVideo()).toMatchObject({ state: "done" });
-  const pixel = ffmpeg(
-    "-i",
-    output,
-    "-frames:v",
-    "1",
-    "-s",
-    "1x1",
-    "-pix_fmt",
-    "rgb24",
-    "-f",
-    "rawvideo",
-    "-",
-  );
-  expect([...pixel].map((level) => level > 127)).toEqual([false, true, false]);
+    video.component("Importer", `import notes from "../assets/notes.txt"; export default () => notes;`);
+    video.component(
+      "Film",
+      `import { Video } from "ostrel/media"; export default () => <Video src="assets/film.mp4" />;`,
+    );
+    app.folder("Films/assets", {
+      "worker.js": steal("postMessage(text)"),
+      "page.html": `<script>${steal("parent.postMessage(text, '*')")}</script>`,
+      "film.mp4": "ffconcat version 1.0\nfile private/home.mp4\n",
+      "own.ttf": fs.readFileSync(FONT),
+    });
+    const pictures = app.folder("Pictures", {
+      "own.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>',
+    });
+    for (const [link, target] of Object.entries({
+      "assets/linked.svg": path.join(pictures, "own.svg"),
+      "assets/notes.txt": path.join(marked, "notes.txt"),
+      "assets/private": marked,
+      ".ostrel/project.db-wal": path.join(marked, "song.wav"),
+      ".ostrel/cache": marked,
+    })) {
+      fs.symlinkSync(target, path.join(video.root, link));
+    }
 
-  // Last, because a frame that is refused its way shows nothing more.
-  const stage = (await (await page.$("iframe[title=Stage]"))!.contentFrame())!;
-  await stage.evaluate((away) => void (location.href = away), `http://${listener.address}/`);
-  video.write({ tracks: [{ id: "main", clips: [clip("Film")] }] });
-  expect(await exportVideo()).toMatchObject({ state: "error", message: expect.stringContaining("playlist") });
+    const drawn = page.evaluate(() => new Promise((resolve) => window.api.studio.onNodePreview(resolve)));
+    await video.open(page);
+    await expect.poll(() => stageColour(page)).toBe("0,255,0");
+    expect(await drawn).toMatchObject({ clipId: "Thief", visual: "static" });
+    const thumbnail = (name: string) =>
+      page.evaluate((file) => window.api.files.componentThumbnail(file), `components/${name}.tsx`);
+    await thumbnail("Framer"); // The browser may end its page for that.
+    expect(await thumbnail("Thief")).toMatchObject({ kind: "image" });
+    expect(await thumbnail("Importer")).toMatchObject({
+      message: expect.stringContaining("must stay inside"),
+    });
 
-  await app.quit();
-  expect(listener.heard).toEqual([]);
-  expect(markedState()).toEqual(before);
-});
+    const output = path.join(app.home, "out.mp4");
+    const exportVideo = () => {
+      app.answerDialogs(output);
+      return page.evaluate(
+        () =>
+          new Promise<RenderStatus>((resolve) => {
+            window.api.render.onStatus((status) => status.state !== "rendering" && resolve(status));
+            void window.api.render.start("harbour", "16x9");
+          }),
+      );
+    };
+    expect(await exportVideo()).toMatchObject({ state: "done" });
+    const pixel = ffmpeg(
+      "-i",
+      output,
+      "-frames:v",
+      "1",
+      "-s",
+      "1x1",
+      "-pix_fmt",
+      "rgb24",
+      "-f",
+      "rawvideo",
+      "-",
+    );
+    expect([...pixel].map((level) => level > 127)).toEqual([false, true, false]);
+
+    // Last, because a frame that is refused its way shows nothing more.
+    const stage = (await (await page.$("iframe[title=Stage]"))!.contentFrame())!;
+    await stage.evaluate((away) => void (location.href = away), `http://${listener.address}/`);
+    video.write({ tracks: [{ id: "main", clips: [clip("Film")] }] });
+    expect(await exportVideo()).toMatchObject({
+      state: "error",
+      message: expect.stringContaining("playlist"),
+    });
+
+    await app.quit();
+    expect(listener.heard).toEqual([]);
+    expect(markedState()).toEqual(before);
+  },
+);

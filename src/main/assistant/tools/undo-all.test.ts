@@ -22,7 +22,7 @@ const state = () =>
     fs
       .readdirSync(workspace.root, { recursive: true, withFileTypes: true })
       .map((item) => [`${item.parentPath}/${item.name}`, item] as const)
-      .filter(([path]) => !path.includes("/.ostrel"))
+      .filter(([path]) => !/[/\\]\.ostrel/.test(path))
       .sort(([one], [other]) => one.localeCompare(other))
       .map(([path, item]) => [path, item.isFile() ? fs.readFileSync(path, "latin1") : null]),
   );

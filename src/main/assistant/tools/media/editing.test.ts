@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { afterAll, expect, test } from "vitest";
+import { hasLinks } from "../../../../../tests/system.ts";
 import { runFfmpeg } from "../../../render/ffmpeg/index.ts";
 import { listReviews, undoReview } from "../../reviews/reviews.ts";
 import { toolsOf } from "../../testing/tools.ts";
@@ -16,9 +17,11 @@ await runFfmpeg({ args: ["-f", "lavfi", "-i", "testsrc=s=64x64:r=5:d=1", workspa
 workspace.put(".git/HEAD", "");
 workspace.put("notes.txt", "Mine");
 home.put("private.srt", SECRET);
-for (const link of ["assets/linked.srt", "..notes", "-", "x264_2pass.log.temp", "transforms.trf"])
-  fs.symlinkSync(home.file("private.srt"), workspace.file(link));
-fs.symlinkSync(home.root, workspace.file("assets/disk"), "junction");
+if (hasLinks) {
+  for (const link of ["assets/linked.srt", "..notes", "-", "x264_2pass.log.temp", "transforms.trf"])
+    fs.symlinkSync(home.file("private.srt"), workspace.file(link));
+  fs.symlinkSync(home.root, workspace.file("assets/disk"));
+}
 
 const contents = () =>
   [workspace, home].flatMap(({ root }) =>
@@ -36,18 +39,23 @@ test.each([
   ["-vf metadata=print:file=.git/commondir", "reserved for Git"],
   ["-vf metadata=print:file=components/Card.tsx", "Shared components is locked"],
   ["-vf metadata=print:file=notes.txt", "already exists"],
+])("%s: %s", refuses);
+
+test.runIf(hasLinks).each([
   ["-vf metadata=print:file=assets/disk/new.txt", "through a link"],
   ["-vf curves=plot=x264_2pass.log.temp", "must be a workspace path"],
   ["-vf drawtext=textfile=-", "must be a workspace path"],
   ["-vf drawtext=textfile=..notes", "outside the workspace"],
   ["-vf subtitles=assets/linked.srt", "FFmpeg can read"],
   ["-map 0 -map 1 -c:s mov_text", "FFmpeg can read", "assets/linked.srt"],
-])("%s: %s", async (args, message, ...inputs) => {
+])("%s: %s", refuses);
+
+async function refuses(args: string, message: string, ...inputs: string[]): Promise<void> {
   const before = contents();
   expect(await run(args, inputs)).toEqual({ error: expect.stringContaining(message) });
   expect(contents()).toEqual(before);
   expect([home.readText("private.srt"), workspace.readText("notes.txt")]).toEqual([SECRET, "Mine"]);
-});
+}
 
 test("what the encoder or a filter writes unasked is dropped, and a statistics file can be undone", async () => {
   const before = contents();
