@@ -11,5 +11,12 @@ export * from "./speech/index.ts";
 export { commitTake } from "./takes/commit.ts";
 export { discardTake } from "./takes/discard.ts";
 export { keepTake } from "./takes/keep.ts";
-export { appendTake, appendTakePcm, beginTake, cancelTake, finishTake } from "./takes/open-takes.ts";
+export {
+  appendTake,
+  appendTakePcm,
+  beginTake,
+  cancelTake,
+  finishTake,
+  saveLeftTakes,
+} from "./takes/open-takes.ts";
 export { transcriptOf } from "./takes/stored-take.ts";

@@ -64,6 +64,7 @@ export function beginTake(
     throw error;
   }
 
+  for (const left of leftTakes(workspace, slug)) if (left.sectionId === sectionId) left.cancel();
   register(take);
   return { takeId: id };
 }
@@ -95,12 +96,31 @@ export async function finishTake(takeId: string): Promise<FinishedTake> {
     () => ({}),
     (error) => {
       // A part that couldn't be written whole fails in other words, and for good.
-      if (take.signal?.aborted || !isDiskFull(error)) throw error;
+      if (!isDiskFull(error)) throw error;
       register(take);
       return { unsaved: writeErrorText(error) };
     },
   );
   return beforeQuitting(saving.finally(() => openTakes.has(takeId) || removeParts(take)));
+}
+
+/** The takes that had found no room when their window closed. */
+const leftTakes = ({ root }: Workspace, slug: string) =>
+  [...openTakes.values()].filter(
+    (take) => take.signal?.aborted && take.workspace.root === root && take.slug === slug,
+  );
+
+/** Returns whether any was saved. One that finds no room again stays, until its section is recorded anew. */
+export async function saveLeftTakes(workspace: Workspace, slug: string): Promise<boolean> {
+  let isAnySaved = false;
+  for (const take of leftTakes(workspace, slug)) {
+    take.workspace = workspace; // The one that it was begun in may be closed.
+    await finishTake(take.id).then(
+      ({ unsaved }) => (isAnySaved ||= !unsaved),
+      (error) => console.error("[narration]", error),
+    );
+  }
+  return isAnySaved;
 }
 
 function requireOpen(takeId: string): OpenTake {

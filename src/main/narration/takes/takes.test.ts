@@ -6,7 +6,7 @@ import { snapshot } from "../session/snapshot.ts";
 import { Booth, decode, ffmpeg, hearing, RATE, tones } from "../testing/booth.ts";
 import { discardTake } from "./discard.ts";
 import { keepTake } from "./keep.ts";
-import { appendTake, appendTakePcm, beginTake, cancelTake, finishTake } from "./open-takes.ts";
+import { appendTake, appendTakePcm, beginTake, cancelTake, finishTake, saveLeftTakes } from "./open-takes.ts";
 import { transcriptOf } from "./stored-take.ts";
 
 const PARTS = ".ostrel/tmp/narration";
@@ -94,8 +94,8 @@ test("a full disk rejects that write, the later ones and the finish", async () =
   expect(booth.files(".ostrel/tmp")).toEqual({});
 });
 
-test("a take that finds no room for its files stays until there is some, or its page goes", async () => {
-  using booth = new Booth(["one", "two"]);
+test("a take that finds no room for its files stays until there is some, also when its page goes", async () => {
+  using booth = new Booth();
   const page = new AbortController();
   const { takeId } = beginTake(...booth.video, "one", { sampleRate: RATE, signal: page.signal });
   await appendTakePcm(takeId, SPEECH.samples);
@@ -104,10 +104,15 @@ test("a take that finds no room for its files stays until there is some, or its 
     throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
   };
   using rename = vi.spyOn(fs, "renameSync").mockImplementation(full);
-  expect(await finishTake(takeId)).toEqual({ unsaved: "The disk is full. Free some space and try again." });
+  const unsaved = { unsaved: "The disk is full. Free some space and try again." };
+  expect(await finishTake(takeId)).toEqual(unsaved);
+  const leaving = finishTake(takeId);
+  page.abort();
+  expect(await leaving).toEqual(unsaved);
+  expect(await saveLeftTakes(...booth.video)).toBe(false);
   expect(booth.files(PARTS)).toEqual(parts);
   rename.mockRestore();
-  expect(await finishTake(takeId)).toEqual({});
+  expect(await saveLeftTakes(...booth.video)).toBe(true);
   expect(booth.entry()!.take.durationSeconds).toBe(1.4);
   expect(booth.files(PARTS)).toEqual({});
 });

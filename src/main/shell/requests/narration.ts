@@ -71,8 +71,11 @@ export function narrationRequests({
     "narration:readAloudAvailable": () => voice.readAloudAvailable(),
     "narration:readAloud": (_request, text) => voice.readAloud(text),
 
-    "narration:snapshot": (request, slug) =>
-      narration.snapshot(workspaces.requireNarration(request, slug), slug),
+    "narration:snapshot": async (request, slug) => {
+      const workspace = workspaces.requireNarration(request, slug);
+      if (await narration.saveLeftTakes(workspace, slug)) notify(request, slug);
+      return narration.snapshot(workspace, slug);
+    },
 
     "narration:setOptions": (request, slug, patch) =>
       narration.setOptions(workspaces.requireNarration(request, slug), slug, patch),
