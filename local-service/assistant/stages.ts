@@ -32,6 +32,7 @@ export const STAGE_ROUTINES: Record<string, (task: Task) => Routine<string>> = {
 const SCENE_COMPONENT = "components/SpokenScene.tsx";
 const SOUND_COMPONENT = "components/SoundClip.tsx";
 const FOOTAGE_COMPONENT = "components/FootageClip.tsx";
+const PRESENTER_COMPONENT = "components/PresenterClip.tsx";
 
 /** "Please write the brief." is said to the assistant, and isn't what the video should say. */
 const REQUEST = /\b(brief|script|storyboard|scene|style|video|please|go on)\b/i;
@@ -79,10 +80,12 @@ const beatsOf = (title: string, messages: string[]) => [
 
 function* writeScript({ video }: Task): Routine<string> {
   const { title, body } = yield toolCall("read_brief", { video });
-  const brief = briefSections(body);
-  const beats = beatsOf(title, sentencesOf(brief.get("key messages") || brief.get("summary") || ""));
   const path = videoPaths(video).script;
   const script: Script = JSON.parse(yield* read(path));
+  if (script.sections.some(({ recording, take }) => recording || take))
+    return "The script holds your own recorded words, so I left it as it is.";
+  const brief = briefSections(body);
+  const beats = beatsOf(title, sentencesOf(brief.get("key messages") || brief.get("summary") || ""));
   const sections = beats.map((text, index) => ({
     id: `s${index + 1}`,
     speakerId: script.speakers[0]?.id,
@@ -162,22 +165,26 @@ function* buildVideo(task: Task): Routine<string> {
 
   const board: Storyboard = JSON.parse(yield* read(paths.storyboard));
   const footage = yield* footageOf(board);
-  const components = [SCENE_COMPONENT, SOUND_COMPONENT, ...(footage.length > 0 ? [FOOTAGE_COMPONENT] : [])];
-  for (const path of components.filter((path) => !state.includes(`\n- ${path}: `))) {
+  const script: Script = JSON.parse(yield* read(paths.script));
+  const manifest: VideoManifest = JSON.parse(yield* read(paths.manifest));
+  const tracks = tracksOf(script, board, footage, manifest.fps);
+  const components = [SCENE_COMPONENT, SOUND_COMPONENT, FOOTAGE_COMPONENT, PRESENTER_COMPONENT].filter(
+    (path) => JSON.stringify(tracks).includes(path) && !state.includes(`\n- ${path}: `),
+  );
+  for (const path of components) {
     yield toolCall("write_file", { path, content: readFileSync(new URL(path, import.meta.url), "utf8") });
   }
   yield finish(2);
 
-  const script: Script = JSON.parse(yield* read(paths.script));
-  const manifest: VideoManifest = JSON.parse(yield* read(paths.manifest));
-  yield writeJson(paths.manifest, { ...manifest, tracks: tracksOf(script, board, footage, manifest.fps) });
+  yield writeJson(paths.manifest, { ...manifest, tracks });
   yield finish(3);
 
   yield toolCall("validate_video", { video });
   yield toolCall("get_preview_diagnostics", { video });
   yield toolCall("render_still", { video, clip: board.scenes[0]?.id });
   yield finish(4);
-  return `The timeline has ${board.scenes.length} scenes, with narration, captions and music. It validates, and its components compile.`;
+  const filled = tracks.filter(({ clips }) => clips.length > 0).map(({ title }) => title);
+  return `The timeline has ${board.scenes.length} scenes with captions, on these tracks: ${filled.join(", ")}. It validates, and its components compile.`;
 }
 
 interface Footage {
@@ -198,46 +205,78 @@ function* footageOf(board: Storyboard): Routine<Footage[]> {
   return footage;
 }
 
-/** A breath after each section. */
+/** A breath after each section that a voice of the service speaks. */
 const PAUSE_SECONDS = 0.4;
 
+/** What is heard and seen of the person or voice that speaks a section. A start is a frame of its file. */
+interface Speech {
+  frames: number;
+  sound?: { src: string; startFrame: number } | undefined;
+  picture?: { src: string; startFrame: number } | undefined;
+}
+
+function speechOf({ sections, recording }: Script, section: ScriptSection, fps: number): Speech {
+  const { recording: slice, audio, take, text } = section;
+  if (slice) {
+    // The recording's own pauses stay, but not what the user has cut out of it.
+    const next = sections[sections.indexOf(section) + 1]?.recording;
+    const goesOn =
+      next &&
+      next.start >= slice.end &&
+      !recording?.removed?.some(({ start, end }) => start < next.start && end > slice.end);
+    const end = goesOn ? next.start : slice.end;
+    const startFrame = Math.round(slice.start * fps);
+    const sound = { src: slice.path, startFrame };
+    const picture = recording?.kind === "video" ? sound : undefined;
+    return { frames: Math.round(end * fps) - startFrame, sound, picture };
+  }
+  const seconds = (section.durationSeconds ?? estimateSpeechSeconds(text)) + (take ? 0 : PAUSE_SECONDS);
+  return {
+    frames: secondsToFrames({ seconds, fps }),
+    sound: audio ? { src: audio, startFrame: 0 } : undefined,
+    picture: take?.video ? { src: take.video, startFrame: 0 } : undefined,
+  };
+}
+
+const clip = (
+  id: string,
+  title: string,
+  file: string,
+  durationInFrames: number,
+  props: Clip["props"],
+): Clip => ({ id, title, type: "component", component: `../../${file}`, durationInFrames, props });
+
+/** Adds a clip at a frame of the video, or lengthens the last one when the file just goes on. */
+function lay(track: Clip[], at: number, added: Clip): void {
+  const end = track.reduce((sum, clip) => sum + (clip.gapBeforeFrames ?? 0) + clip.durationInFrames, 0);
+  const last = track.at(-1);
+  const nextFrame = last && Number(last.props?.startFrame) + last.durationInFrames;
+  if (at === end && last?.props?.src === added.props?.src && nextFrame === added.props?.startFrame)
+    last!.durationInFrames += added.durationInFrames;
+  else track.push({ ...added, gapBeforeFrames: at - end });
+}
+
 function tracksOf(
-  { sections }: Script,
+  script: Script,
   { scenes, media = [] }: Storyboard,
   footage: Footage[],
   fps: number,
 ): VideoManifest["tracks"] {
-  const framesOf = ({ durationSeconds, text }: ScriptSection) =>
-    secondsToFrames({ seconds: (durationSeconds ?? estimateSpeechSeconds(text)) + PAUSE_SECONDS, fps });
-  const clip = (
-    id: string,
-    title: string,
-    file: string,
-    durationInFrames: number,
-    props: Clip["props"],
-  ): Clip => {
-    return { id, title, type: "component", component: `../../${file}`, durationInFrames, props };
-  };
-
   const pictures: Clip[] = [];
   const voice: Clip[] = [];
-  let [frame, voiceEnd] = [0, 0];
+  const presenter: Clip[] = [];
+  let frame = 0;
   for (const scene of scenes) {
     const start = frame;
     const words = [];
-    for (const section of sections.filter(({ id }) => scene.sectionIds.includes(id))) {
+    for (const section of script.sections.filter(({ id }) => scene.sectionIds.includes(id))) {
+      const { id, text, transcript = [] } = section;
       const offset = (frame - start) / fps;
-      words.push(
-        ...(section.transcript ?? []).map((word) => ({ text: word.text, start: word.start + offset })),
-      );
-      if (section.audio) {
-        const spoken = clip(`voice-${section.id}`, section.text, SOUND_COMPONENT, framesOf(section), {
-          src: section.audio,
-        });
-        voice.push({ ...spoken, gapBeforeFrames: frame - voiceEnd });
-        voiceEnd = frame + framesOf(section);
-      }
-      frame += framesOf(section);
+      words.push(...transcript.map((word) => ({ text: word.text, start: word.start + offset })));
+      const { frames, sound, picture } = speechOf(script, section, fps);
+      if (sound) lay(voice, frame, clip(`voice-${id}`, text, SOUND_COMPONENT, frames, sound));
+      if (picture) lay(presenter, frame, clip(`presenter-${id}`, text, PRESENTER_COMPONENT, frames, picture));
+      frame += frames;
     }
     if (frame === start) frame += Math.round(2 * fps);
     const image = scene.assets?.find(({ kind, path }) => kind === "image" && path)?.path;
@@ -253,14 +292,17 @@ function tracksOf(
   const bed = src
     ? [clip("music-bed", "Music bed", SOUND_COMPONENT, frame, { src, volume: 0.15, loop: true })]
     : [];
-  const closing = footage.map(({ id, title, src, seconds }) =>
-    clip(id, title, FOOTAGE_COMPONENT, secondsToFrames({ seconds, fps }), { src }),
-  );
+  const closing = footage
+    .filter(({ src }) => src !== script.recording?.path)
+    .map(({ id, title, src, seconds }) =>
+      clip(id, title, FOOTAGE_COMPONENT, secondsToFrames({ seconds, fps }), { src }),
+    );
   // The timeline shows the last track at its top.
   return [
     { id: "music", title: "Music", clips: bed },
     { id: "narration", title: "Narration", clips: voice },
     { id: "main", title: "Scenes", clips: [...pictures, ...closing] },
+    ...(presenter.length > 0 ? [{ id: "presenter", title: "Presenter", clips: presenter }] : []),
   ];
 }
 
