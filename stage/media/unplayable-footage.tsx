@@ -14,7 +14,7 @@ export function UnplayableFootage({ src, className, style }: FootageLook & { src
     const file = originalMediaPath(recordedAddress(src)) ?? src;
     reportStageError({
       kind: "async",
-      message: `The footage ${file} can't be played here, so the picture lacks it. An export can still show it.`,
+      message: `The footage ${file} can't be played here. It is missing, damaged, or in a format that only an export shows.`,
       ...(clipId !== null && { clipId }),
       frame: state.frame,
       file,
