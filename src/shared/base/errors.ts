@@ -11,6 +11,8 @@ export const isDiskFull = (error: unknown): boolean =>
   ["ENOSPC", "EDQUOT"].includes(String(fieldsOf(error).code)) ||
   /no space left on device|database or disk is full/i.test(messageOf(error));
 
-/** Like `errorText`, but for a full disk it says what to do. */
-export const writeErrorText = (error: unknown): string =>
-  isDiskFull(error) ? "The disk is full. Free some space and try again." : errorText(error);
+/** Like `errorText`, but for a full disk it says what to do, and where when the folder is given. */
+export const writeErrorText = (error: unknown, folder?: string): string =>
+  isDiskFull(error)
+    ? `The disk${folder === undefined ? "" : ` with ${folder}`} is full. Free some space and try again.`
+    : errorText(error);

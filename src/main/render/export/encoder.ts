@@ -1,4 +1,3 @@
-import { renameSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -6,6 +5,7 @@ import { temporaryFileIn, type Temporary } from "../../../platform/index.ts";
 import { evenSize, FrameWriter } from "../../background/video-io/index.ts";
 import { AAC_ARGS, graphArgs, H264_ARGS, inputArgs, STUCK } from "../ffmpeg/index.ts";
 import { mixGraph, type EncoderAudioClip } from "../sound/mix.ts";
+import { takeName } from "./target.ts";
 import { pictureStart, streamStart } from "./timed-pictures.ts";
 
 export interface Encoding {
@@ -89,7 +89,7 @@ export class Encoder implements AsyncDisposable {
     if (failure) throw new Error(`FFmpeg failed:\n${failure}`);
     // In one step with the question, so that a cancelled export never takes the place of an earlier one.
     signal?.throwIfAborted();
-    renameSync(this.#growing.path, this.#output);
+    takeName(this.#growing.path, this.#output);
   }
 
   /** Waits for as long as the file still grows or changes. */

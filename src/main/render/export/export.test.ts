@@ -213,3 +213,14 @@ test.each([
   expect(statuses.at(-1)).toEqual({ state: "error", video: "test", message });
   expect(readFileSync(site.file("assets/red.mp4")).equals(before)).toBe(true);
 });
+
+test("says before the first frame that a folder can't be written", async () => {
+  await site.write(video([card("#0f0", 90)], [SMALL]), { "Card.tsx": CARD });
+  const statuses = await site.export("test", site.file("assets/red.mp4/film.mp4"));
+  expect(messages(statuses)).toEqual([
+    "Compiling",
+    expect.stringContaining(
+      `The film can't be saved in ${site.file("assets/red.mp4")}. Choose another folder.`,
+    ),
+  ]);
+});

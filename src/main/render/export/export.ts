@@ -1,7 +1,7 @@
-import { stat } from "node:fs/promises";
 import { availableParallelism } from "node:os";
-import { basename } from "node:path";
+import { dirname } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
+import { writeErrorText } from "../../../shared/base/errors.ts";
 import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import { keepReachable } from "../../protocols/index.ts";
 import { appState } from "../../workspace/index.ts";
@@ -18,6 +18,7 @@ import { mediaFile } from "./media-file.ts";
 import { describeErrors } from "./names.ts";
 import { encoderSounds } from "./sounds.ts";
 import { sendStatus } from "./status.ts";
+import { refuseSource, requireWritable } from "./target.ts";
 import { ExportWork, type ExportJob } from "./work.ts";
 
 /** The one export that may run. */
@@ -57,7 +58,7 @@ async function render(job: ExportJob): Promise<void> {
       sendStatus({ state: "done", video, outputs: [job.outputPath] });
     } catch (error) {
       if (signal.aborted) sendStatus({ state: "idle" });
-      else sendStatus({ state: "error", video, message: (error as Error).message });
+      else sendStatus({ state: "error", video, message: writeErrorText(error, dirname(job.outputPath)) });
     }
     running = null;
   } catch (error) {
@@ -70,6 +71,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   const { workspace, slug, formatId, outputPath } = work.job;
   work.keep(() => keepReachable(workspace));
   work.report(0, "Compiling");
+  requireWritable(dirname(outputPath));
   const opening = openWindows(work);
   opening.catch(() => undefined); // Heard of below, unless something else fails first.
   await assertFfmpeg();
@@ -87,7 +89,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   const { sounds, footage } = await surveyMedia(windows, durationInFrames, work.signal);
   await refuseSource(
     outputPath,
-    [...sounds, ...footage].map(({ src }) => mediaFile(workspace, src)),
+    new Set([...sounds, ...footage].flatMap(({ src }) => mediaFile(workspace, src) ?? [])),
   );
   const cutter = await cutFootage(work, footage, fps);
   const [audio] = await Promise.all([
@@ -165,19 +167,4 @@ async function openWindows(work: ExportWork): Promise<RenderWindow[]> {
   const count = windowCount(availableParallelism(), durationInFrames);
   const create = () => work.open(() => RenderWindow.create(size, { signal: work.signal }));
   return Promise.all(Array.from({ length: count }, create));
-}
-
-/** An export that took the place of its own footage would destroy it. */
-async function refuseSource(output: string, sources: (string | null)[]): Promise<void> {
-  const identity = async (file: string) => {
-    const { dev, ino } = await stat(file);
-    return `${dev}:${ino}`;
-  };
-  const taken = await identity(output).catch(() => null);
-  if (taken === null) return;
-  for (const source of new Set(sources)) {
-    if (source && (await identity(source)) === taken) {
-      throw new Error(`${basename(output)} is used in this video. Give the export another name.`);
-    }
-  }
 }

@@ -1,0 +1,54 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
+import { freeName } from "../../workspace/index.ts";
+
+/** Where a film is saved: what is asked of it before the export, and taking its name at the end. */
+
+/**
+ * Makes the folder where it is missing, and tries it: no system says for sure beforehand what it lets one do. Nothing is
+ * awaited, so that no cancellation leaves the trial behind.
+ */
+export function requireWritable(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    const trial = join(folder, `.${randomUUID()}`);
+    writeFileSync(trial, "");
+    rmSync(trial);
+  } catch (cause) {
+    if (isDiskFull(cause)) throw cause;
+    const reason = errorText(cause);
+    throw new Error(`The film can't be saved in ${folder}. Choose another folder. (${reason})`, { cause });
+  }
+}
+
+/** An export that took the place of its own footage would destroy it. */
+export async function refuseSource(output: string, sources: ReadonlySet<string>): Promise<void> {
+  const identity = async (file: string) => {
+    const { dev, ino } = await stat(file);
+    return `${dev}:${ino}`;
+  };
+  const taken = await identity(output).catch(() => null);
+  if (taken === null) return;
+  for (const source of sources) {
+    if ((await identity(source)) === taken) {
+      throw new Error(`${basename(output)} is used in this video. Give the export another name.`);
+    }
+  }
+}
+
+/** Where another program has the earlier film open, Windows doesn't let it be replaced: then both are kept. */
+export function takeName(film: string, output: string): void {
+  try {
+    renameSync(film, output);
+  } catch (cause) {
+    const kept = freeName(output);
+    renameSync(film, kept);
+    const reason = "Another program may have it open.";
+    throw new Error(`${basename(output)} couldn't be replaced. ${reason} The new film is saved as ${kept}.`, {
+      cause,
+    });
+  }
+}
