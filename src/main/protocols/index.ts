@@ -24,8 +24,9 @@ export interface ProtocolSources {
 /** The only part of the metadata folder that pages may read: its previews of footage are played there. */
 const READABLE_META = `${META_DIR}/cache/background/`;
 
-/** Token of a running export → its folder of stills. */
-const renderRoots = new Map<string, string>();
+/** Token of a running export → what finds its stills by their path. */
+const renderStills = new Map<string, FindStill>();
+type FindStill = (path: string) => Uint8Array | undefined;
 
 /** Workspaces whose media an export still reads, whatever their windows do: one entry for each export. */
 const kept = new Set<{ workspace: Workspace }>();
@@ -37,8 +38,11 @@ export function keepReachable(workspace: Workspace): Disposable {
   return { [Symbol.dispose]: () => void kept.delete(entry) };
 }
 
-export const registerRenderRoot = (token: string, folder: string) => void renderRoots.set(token, folder);
-export const unregisterRenderRoot = (token: string) => void renderRoots.delete(token);
+/** Answers for `qx-render://<token>/` until it is disposed of. */
+export function serveStills(token: string, find: FindStill): Disposable {
+  renderStills.set(token, find);
+  return { [Symbol.dispose]: () => void renderStills.delete(token) };
+}
 
 /** Answers all three schemes from now on. */
 export function registerProtocols(schemes: Schemes, sources: ProtocolSources): void {
@@ -106,12 +110,12 @@ async function serveStage(request: Request, root: string): Promise<Response> {
 }
 
 function serveRenderStill(request: Request): Response {
-  const root = renderRoots.get(new URL(request.url).host);
-  if (!root) return refuse(404, "Not found");
-  const pathname = decodedPath(request);
-  if (pathname === null) return refuse(400, "Bad request");
-  const file = strictlyInside(root, pathname.replace(/^\/+/, ""));
-  return file ? serveFile(file, request) : refuse(403, "Forbidden");
+  const { host, pathname } = new URL(request.url);
+  const still = renderStills.get(host)?.(pathname.slice(1));
+  if (!still) return refuse(404, "Not found");
+  // Each is drawn once: the engine needn't write it to the disk.
+  const headers = { "Content-Length": String(still.length), "Cache-Control": "no-store" };
+  return new Response(still as Uint8Array<ArrayBuffer>, { headers });
 }
 
 /** Threads that share memory, which the matting page needs, are given to isolated pages only. */

@@ -6,7 +6,7 @@ import type { Schemes } from "../../platform/contract.ts";
 import { backgroundUrl, resolveBackground } from "../../shared/background.ts";
 import { CLIP_AUDIO_NEUTRAL, processedAudioUrl } from "../../shared/clip-audio.ts";
 import type { Workspace } from "../workspace/index.ts";
-import { keepReachable, registerProtocols, registerRenderRoot, unregisterRenderRoot } from "./index.ts";
+import { keepReachable, registerProtocols, serveStills } from "./index.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "protocols-"));
 const handlers = new Map<string, Parameters<Schemes["handle"]>[1]>();
@@ -109,10 +109,12 @@ test.each([
 });
 
 test("serves an export's stills while it runs", async () => {
-  registerRenderRoot("token", path.join(folder, "stills"));
+  const serving = serveStills("token", (name) =>
+    name === "frame-000000.jpg" ? Buffer.from("still") : undefined,
+  );
   expect(await (await load("qx-render://token/frame-000000.jpg")).text()).toBe("still");
-  expect((await load("qx-render://token/..%2Fsecret.txt")).status).toBe(403);
-  unregisterRenderRoot("token");
+  expect((await load("qx-render://token/frame-000001.jpg")).status).toBe(404);
+  serving[Symbol.dispose]();
   expect((await load("qx-render://token/frame-000000.jpg")).status).toBe(404);
 });
 

@@ -8,7 +8,7 @@ export {
   rgbFilters,
   type PixelFormat,
 } from "./arguments.ts";
-export { FrameReader, FrameWriter, removeQuietly } from "./pipes.ts";
+export { FrameReader, FrameWriter, readPictures, removeQuietly } from "./pipes.ts";
 export {
   measureDurationSeconds,
   probeMedia,

@@ -1,12 +1,14 @@
 import { rmSync } from "node:fs";
 import type { ChildProcess } from "../../../platform/contract.ts";
-import { ffmpegPath, lastLines, wroteAll, startProgram } from "../../render/ffmpeg/index.ts";
+import { ffmpegPath, lastLines, startProgram, STUCK, wroteAll } from "../../render/ffmpeg/index.ts";
 
 const TAIL_CHARACTERS = 4000;
 /** The exit code of an ffmpeg that has ended in good order after a signal. */
 const INTERRUPTED = 255;
 /** A reader lets the app answer after so many bytes: filling fresh memory is slow. */
 const BYTES_PER_TURN = 1 << 19;
+/** A decoder that is waited for and writes nothing for so long will never go on. */
+const STUCK_MS = 60_000;
 
 /** An ffmpeg at work: its last words, and its exit code once it has ended. */
 class Worker {
@@ -124,6 +126,58 @@ export class FrameReader {
     // A child isn't closed before its output has been read, and nobody reads a paused one.
     this.#output.destroy();
     this.#wake();
+  }
+}
+
+/** With what the files end that `readPictures` tells apart. */
+const PICTURE_ENDS = {
+  mjpeg: Buffer.from("ffd9", "hex"),
+  png: Buffer.from("49454e44ae426082", "hex"),
+};
+
+/**
+ * Pulls JPEG or PNG files out of an ffmpeg, which rests while nobody asks for the next one. Leaving the loop that asks,
+ * or the signal, ends it.
+ */
+export async function* readPictures(
+  args: readonly string[],
+  codec: keyof typeof PICTURE_ENDS,
+  signal?: AbortSignal,
+): AsyncGenerator<Buffer, void> {
+  const output = ["-c:v", codec, "-f", "image2pipe", "-"];
+  const worker = new Worker(["-nostdin", ...args, ...output], ["ignore", "pipe", "pipe"]);
+  const end = PICTURE_ENDS[codec];
+  const kill = () => worker.kill();
+  signal?.addEventListener("abort", kill, { once: true });
+  let isStuck = false;
+  const watch = () => setTimeout(() => ((isStuck = true), kill()), STUCK_MS);
+  let silence = watch();
+  try {
+    let parts: Buffer[] = [];
+    // An end may arrive in two chunks.
+    let seam = Buffer.alloc(0);
+    for await (const chunk of worker.child.stdout! as AsyncIterable<Buffer>) {
+      clearTimeout(silence);
+      let rest = chunk;
+      for (let at; (at = Buffer.concat([seam, rest]).indexOf(end)) >= 0;) {
+        const length = at + end.length - seam.length;
+        yield Buffer.concat([...parts, rest.subarray(0, length)]);
+        rest = rest.subarray(length);
+        parts = [];
+        seam = Buffer.alloc(0);
+      }
+      parts.push(rest);
+      seam = Buffer.concat([seam, rest]).subarray(1 - end.length);
+      silence = watch();
+    }
+    const code = await worker.exit;
+    if (signal?.aborted) throw new Error("Cancelled");
+    if (isStuck) throw new Error(STUCK);
+    if (code !== 0) throw worker.startError ?? new Error(worker.said.trim() || `exit code ${code}`);
+  } finally {
+    clearTimeout(silence);
+    signal?.removeEventListener("abort", kill);
+    kill();
   }
 }
 

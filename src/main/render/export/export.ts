@@ -12,7 +12,7 @@ import { desktop } from "../desktop.ts";
 import { RenderWindow } from "../stage/render-window.ts";
 import { CanvasMismatch, checkedPictures } from "./checked-pictures.ts";
 import { Encoder, type Encoding } from "./encoder.ts";
-import { cutFootage } from "./footage/index.ts";
+import { cutFootage, type FootageCutter } from "./footage/index.ts";
 import { renderFrames } from "./frame-loop.ts";
 import { mediaFile } from "./media-file.ts";
 import { describeErrors } from "./names.ts";
@@ -91,27 +91,29 @@ async function exportVideo(work: ExportWork): Promise<void> {
     outputPath,
     new Set([...sounds, ...footage].flatMap(({ src }) => mediaFile(workspace, src) ?? [])),
   );
-  const cutter = await cutFootage(work, footage, fps);
+  const cut = () => cutFootage(work, footage, fps);
+  const firstCutter = await cut();
   const [audio] = await Promise.all([
     encoderSounds(work, sounds, manifest),
-    cutter.stillsAt(0),
+    firstCutter.stillsAt(0),
     ...windows.map((window) => window.warmUp()),
   ]);
   const { width, height } = format;
   const encoding = { width, height, fps, durationInFrames, audio, outputPath };
   // When the frames start again, a window may still be drawing one of the first run.
   const turns = new Map(windows.map((window) => [window, new SerialQueue()]));
-  const encodeBy = (draw: Draw) =>
-    encodeFrames(work, windows, encoding, (window, frame) =>
+  const encodeBy = (draw: Draw, cutter: FootageCutter) =>
+    encodeFrames(work, windows, encoding, cutter, (window, frame) =>
       turns.get(window)!.run(async () => {
         if (footage.length > 0) await window.setVideoFrames(await cutter.stillsAt(frame));
         return draw(window, frame);
       }),
     );
-  const encoder = await encodeBy(checkedPictures(manifest, format, desktop().images)).catch((error) => {
+  const quickly = checkedPictures(manifest, format, desktop().images);
+  const encoder = await encodeBy(quickly, firstCutter).catch(async (error) => {
     if (!(error instanceof CanvasMismatch)) throw error;
     // Nobody knows how many frames before this one are wrong as well.
-    return encodeBy((window, frame) => window.screenshot(frame));
+    return encodeBy((window, frame) => window.screenshot(frame), await cut());
   });
   const errors = (await Promise.all(windows.map((window) => window.errors()))).flat();
   if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
@@ -131,6 +133,7 @@ async function encodeFrames(
   work: ExportWork,
   windows: readonly RenderWindow[],
   encoding: Encoding,
+  cutter: FootageCutter,
   draw: Draw,
 ): Promise<Encoder> {
   const total = encoding.durationInFrames;
@@ -143,6 +146,7 @@ async function encodeFrames(
       draw,
       write: async (picture, frame) => {
         await encoder.write(picture);
+        cutter.release(frame);
         const written = frame + 1;
         if (written % 5 === 0 || written === total)
           work.report(written / total, `Frame ${written} of ${total}`);

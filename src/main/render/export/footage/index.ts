@@ -2,10 +2,12 @@ import { randomUUID } from "node:crypto";
 import { backgroundRequestOf } from "../../../../shared/background.ts";
 import type { SurveyedFootage } from "../../../../shared/render/media.ts";
 import { ensureComposite } from "../../../background/index.ts";
-import { registerRenderRoot, unregisterRenderRoot } from "../../../protocols/index.ts";
+import { serveStills } from "../../../protocols/index.ts";
 import { FootageCutter } from "./cutter.ts";
 import { mediaFile } from "../media-file.ts";
 import type { ExportWork } from "../work.ts";
+
+export type { FootageCutter };
 
 /** Waits until footage with another background is composited, and returns the files by the footage's source. */
 export async function composites(
@@ -39,16 +41,15 @@ export async function cutFootage(
 ): Promise<FootageCutter> {
   const composited = await composites(work, footage);
   if (footage.length > 0) work.report(0, "Extracting footage");
-  const token = randomUUID();
-  work.keep(() => {
-    registerRenderRoot(token, work.folder);
-    return { [Symbol.dispose]: () => unregisterRenderRoot(token) };
-  });
   const files = footage.map((clip) => {
     const input = composited.get(clip.src) ?? mediaFile(work.job.workspace, clip.src);
     if (!input) throw new Error(`Video source not found: ${clip.src}`);
     return { ...clip, input };
   });
-  const place = { fps, folder: work.folder, address: `qx-render://${token}` };
-  return work.open(async () => new FootageCutter(files, place));
+  const token = randomUUID();
+  const cutter = await work.open(
+    async () => new FootageCutter(files, { fps, address: `qx-render://${token}` }),
+  );
+  work.keep(() => serveStills(token, (path) => cutter.find(path)));
+  return cutter;
 }

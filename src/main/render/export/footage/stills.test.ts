@@ -1,17 +1,26 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { stillName } from "../../../../shared/render/media.ts";
 import { probeVideo } from "../../../background/video-io/index.ts";
 import { runFfmpeg } from "../../ffmpeg/index.ts";
 import { BARS_FILTER, barNumbers } from "../../testing/decode.ts";
-import { extractFrames } from "./stills.ts";
+import { cutStills, type FootageStretch } from "./stills.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-stills-"));
 const FRAMES = 120;
 /** Seconds between pictures of footage whose rate varies. */
 const varying = (frame: number) => frame / 30 + (frame % 7) / 300 + (frame > 50 ? 1.5 : 0);
+
+/** Cuts into a folder, and returns how many stills there are. */
+async function extractFrames({ outDir, ...stretch }: FootageStretch & { outDir: string }): Promise<number> {
+  mkdirSync(outDir, { recursive: true });
+  let count = 0;
+  for await (const still of cutStills(stretch)) writeFileSync(join(outDir, stillName(count++)), still);
+  return count;
+}
 
 const make = (name: string, rate: string, ...filters: string[]) =>
   runFfmpeg({

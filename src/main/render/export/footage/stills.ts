@@ -1,11 +1,14 @@
-import { mkdir, readdir } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { probeVideo, rgbFilters, type FootageInfo } from "../../../background/video-io/index.ts";
-import { ffmpegPath, inputArgs, run, secondsArgument } from "../../ffmpeg/index.ts";
+import { basename } from "node:path";
+import {
+  probeVideo,
+  readPictures,
+  rgbFilters,
+  type FootageInfo,
+} from "../../../background/video-io/index.ts";
+import { inputArgs, secondsArgument } from "../../ffmpeg/index.ts";
 
 export interface FootageStretch {
   input: string;
-  outDir: string;
   /** The video's frame rate, not the footage's. */
   fps: number;
   startFromSeconds: number;
@@ -57,31 +60,38 @@ function toJpeg(info: FootageInfo): string {
   ].join(",");
 }
 
+/** Tables made for each JPEG would save a few of its bytes, for twice the work. One thread keeps ahead. */
+const JPEG_ARGS = ["-huffman", "default", "-threads", "1", "-q:v", "2"];
+
 /**
- * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, and returns how many there
- * are: fewer than asked for when the footage ends before, never none.
+ * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, as fast as they are asked for.
+ * They are fewer when the footage ends before, but never none.
  */
-export async function extractFrames(stretch: FootageStretch, signal?: AbortSignal): Promise<number> {
-  const { input, outDir, startFromSeconds, frameCount } = stretch;
-  await mkdir(outDir, { recursive: true });
+export async function* cutStills(
+  stretch: FootageStretch,
+  signal?: AbortSignal,
+): AsyncGenerator<Buffer, void> {
+  const { input, startFromSeconds, frameCount } = stretch;
   const info = await probeVideo(input);
   const timing = extractFramesFilter(stretch);
-  const extract = async (filters: string, count: number) => {
+  const cut = (filters: string, count: number) => {
     const args = [
-      ...["-hide_banner", "-loglevel", "error", "-y", "-progress", "pipe:1"],
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
       ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
-      // A still is read as soon as it has its name.
-      ...["-atomic_writing", "1"],
-      // Tables made for each still would save a few of its bytes, for twice the work. One thread keeps ahead.
-      ...["-huffman", "default", "-threads", "1"],
-      ...["-q:v", "2", "-frames:v", String(count), "-start_number", "0", join(outDir, "frame-%06d.jpg")],
+      ...[...JPEG_ARGS, "-frames:v", String(count)],
     ];
-    const { code, stderr } = await run(ffmpegPath(), args, { signal, silenceMs: 60_000 });
-    if (code !== 0) throw new Error(`FFmpeg could not read ${basename(input)}:\n${stderr.trim()}`);
-    const names = await readdir(outDir);
-    return names.filter((name) => name.startsWith("frame-") && name.endsWith(".jpg")).length;
+    return readPictures(args, "mjpeg", signal);
   };
-  return (await extract(timing, frameCount)) || extract(`tpad=stop=-1:stop_mode=clone,${timing}`, 1);
+  try {
+    let isNone = true;
+    for await (const still of cut(timing, frameCount)) {
+      isNone = false;
+      yield still;
+    }
+    if (isNone) yield* cut(`tpad=stop=-1:stop_mode=clone,${timing}`, 1);
+  } catch (error) {
+    if (signal?.aborted) throw error;
+    throw new Error(`FFmpeg could not read ${basename(input)}:\n${(error as Error).message}`);
+  }
 }
