@@ -5,6 +5,8 @@ import { survey } from "./capture/survey.ts";
 import { resetDelayRenderState } from "./engine/core/index.ts";
 import { collectAudioClips, collectVideoClips } from "./engine/media/index.ts";
 import { setVideoFrames } from "./engine/media/registry.ts";
+import { loadedAddress } from "./engine/media/source.ts";
+import { isUnplayable } from "./engine/media/video.tsx";
 import { load } from "./messages.ts";
 import { errorsSoFar } from "./reports.ts";
 import { state } from "./state.ts";
@@ -53,6 +55,15 @@ export const renderApi: StageApi = {
   },
   leaveCanvas: () => void standInCanvas(false),
   survey,
+  async unplayable(sources) {
+    const players = sources.map((src) =>
+      Object.assign(document.createElement("video"), { preload: "auto", src: loadedAddress(src) }),
+    );
+    const known = (player: HTMLVideoElement) =>
+      new Promise((resolve) => (player.onloadeddata = player.onerror = resolve));
+    await Promise.all(players.map(known));
+    return sources.filter((_, index) => isUnplayable(players[index]!));
+  },
   collectAudioClips,
   collectVideoClips,
   errors: errorsSoFar,

@@ -153,6 +153,8 @@ export interface StageApi {
   leaveCanvas(): void;
   /** Draws the frames from `from` on without showing them, up to `to` or for a moment, and tells what they hold. */
   survey(from: number, to: number, timeoutMs: number): Promise<SurveyPart>;
+  /** The sources among these whose footage no player of the page can show. */
+  unplayable(sources: string[]): Promise<string[]>;
   collectAudioClips(): RenderAudioClip[];
   collectVideoClips(): RenderVideoClip[];
   /** Every distinct problem since the page loaded. */

@@ -4,6 +4,7 @@ import { collectVideoClips, getAudioRegistry, type RegisteredSound } from "../en
 import { state } from "../state.ts";
 import { drawNow } from "../view/draw.tsx";
 import { assetsReady } from "./assets-ready.ts";
+import { picturesReady, shownPictures } from "./pictures.ts";
 
 /** A survey answers after so long, so that its driver can cancel it or put other work first. */
 const PART_MS = 200;
@@ -15,6 +16,7 @@ const PART_MS = 200;
 export async function survey(from: number, to: number, timeoutMs: number): Promise<SurveyPart> {
   const sounds = new Map<string, SurveyedSound>();
   const footage = new Map<string, SurveyedFootage>();
+  const pictures = new Set<HTMLImageElement>();
   const deadline = performance.now() + PART_MS;
   state.surveying = true;
   let frame = from;
@@ -38,7 +40,10 @@ export async function survey(from: number, to: number, timeoutMs: number): Promi
       const shown = { ...clip, startFromFrame: steady(clip.startFromFrame) };
       entry(footage, shown, { firstFrame: frame, lastFrame: frame }).lastFrame = frame;
     }
+    for (const picture of shownPictures()) pictures.add(picture);
   } while (++frame < to && performance.now() < deadline);
+  // An export that can't have a picture is told so now, and not when it comes to it.
+  await picturesReady(pictures, timeoutMs);
   return { reached: frame, sounds: [...sounds.values()], footage: [...footage.values()] };
 }
 

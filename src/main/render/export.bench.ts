@@ -6,6 +6,7 @@ import { Encoder } from "./export/encoder.ts";
 import { windowCount } from "./export/export.ts";
 import { cutFootage } from "./export/footage/index.ts";
 import { renderFrames } from "./export/frame-loop.ts";
+import { findSources } from "./export/sources.ts";
 import { ExportWork } from "./export/work.ts";
 import { surveyMedia } from "./stage/media-survey.ts";
 import { prepare } from "./stage/prepare.ts";
@@ -34,11 +35,12 @@ export async function run(): Promise<void> {
   );
   await Promise.all(windows.map((window) => window.load(load)));
   const surveyStart = performance.now();
-  const { footage } = await surveyMedia(windows, durationInFrames);
+  const media = await surveyMedia(windows, durationInFrames);
   const surveyMs = performance.now() - surveyStart;
   // Cut beforehand, so that neither way pays for it.
-  const cutter = await cutFootage(work, footage, fps);
-  for (const { lastFrame } of footage) await cutter.stillsAt(lastFrame);
+  const files = await findSources(site.workspace, media, fps);
+  const cutter = await cutFootage(work, media.footage, files, fps);
+  for (const { lastFrame } of media.footage) await cutter.stillsAt(lastFrame);
 
   const pictures: Uint8Array[] = [];
   const encodePart = async (

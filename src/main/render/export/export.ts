@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
 import { writeErrorText } from "../../../shared/base/errors.ts";
 import { SerialQueue } from "../../../shared/base/serial-queue.ts";
+import type { StageError } from "../../../shared/stage-protocol.ts";
 import { keepReachable } from "../../protocols/index.ts";
 import { appState } from "../../workspace/index.ts";
 import { assertFfmpeg } from "../ffmpeg/index.ts";
@@ -14,9 +15,9 @@ import { CanvasMismatch, checkedPictures } from "./checked-pictures.ts";
 import { Encoder, type Encoding } from "./encoder.ts";
 import { cutFootage, type FootageCutter } from "./footage/index.ts";
 import { renderFrames } from "./frame-loop.ts";
-import { mediaFile } from "./media-file.ts";
 import { describeErrors } from "./names.ts";
 import { encoderSounds } from "./sounds.ts";
+import { findSources, refuseUnplayable } from "./sources.ts";
 import { sendStatus } from "./status.ts";
 import { refuseSource, requireWritable } from "./target.ts";
 import { ExportWork, type ExportJob } from "./work.ts";
@@ -86,15 +87,16 @@ async function exportVideo(work: ExportWork): Promise<void> {
       await window.load(load, { draw: false });
     }),
   );
-  const { sounds, footage } = await surveyMedia(windows, durationInFrames, work.signal);
-  await refuseSource(
-    outputPath,
-    new Set([...sounds, ...footage].flatMap(({ src }) => mediaFile(workspace, src) ?? [])),
-  );
-  const cut = () => cutFootage(work, footage, fps);
+  const media = await surveyMedia(windows, durationInFrames, work.signal);
+  refuseMissing(await errorsOf(windows));
+  const files = await findSources(workspace, media, fps);
+  await refuseSource(outputPath, new Set(files.values()));
+  const { sounds, footage } = media;
+  const cut = () => cutFootage(work, footage, files, fps);
   const firstCutter = await cut();
+  await refuseUnplayable(windows[0]!, firstCutter.played);
   const [audio] = await Promise.all([
-    encoderSounds(work, sounds, manifest),
+    encoderSounds(work, sounds, files, manifest),
     firstCutter.stillsAt(0),
     ...windows.map((window) => window.warmUp()),
   ]);
@@ -115,7 +117,8 @@ async function exportVideo(work: ExportWork): Promise<void> {
     // Nobody knows how many frames before this one are wrong as well.
     return encodeBy((window, frame) => window.screenshot(frame), await cut());
   });
-  const errors = (await Promise.all(windows.map((window) => window.errors()))).flat();
+  const errors = await errorsOf(windows);
+  refuseMissing(errors);
   if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
   work.report(1, "Encoding");
   await encoder.finish(work.signal);
@@ -124,6 +127,15 @@ async function exportVideo(work: ExportWork): Promise<void> {
     title: manifest.title.trim() || slug,
     format: format.aspectRatio || format.id,
   });
+}
+
+const errorsOf = async (windows: readonly RenderWindow[]): Promise<StageError[]> =>
+  (await Promise.all(windows.map((window) => window.errors()))).flat();
+
+/** Pictures that can't be shown are the workspace's fault, not that of a component. */
+function refuseMissing(errors: readonly StageError[]): void {
+  const missing = errors.find(({ file }) => file !== undefined);
+  if (missing) throw new Error(missing.message);
 }
 
 type Draw = (window: RenderWindow, frame: number) => Promise<Uint8Array>;

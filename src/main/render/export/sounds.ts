@@ -5,29 +5,30 @@ import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
 import { probeSound } from "../ffmpeg/index.ts";
 import { holdClipAudio, processClipAudio } from "../sound/clip-audio.ts";
 import type { EncoderAudioClip } from "../sound/mix.ts";
-import { mediaFile } from "./media-file.ts";
+import type { SourceFiles } from "./sources.ts";
 import type { ExportWork } from "./work.ts";
 
 /**
- * The sounds as ffmpeg is to read them, those of clips with dials through these. Sounds without a file, whose file is
- * silent film, or of which nothing is played, are left out.
+ * The sounds as ffmpeg is to read them, those of clips with dials through these. Sounds without a source, whose file
+ * is silent film, or of which nothing is played, are left out.
  */
 export async function encoderSounds(
   work: ExportWork,
   sounds: readonly RenderAudioClip[],
+  sources: SourceFiles,
   manifest: VideoManifest,
 ): Promise<EncoderAudioClip[]> {
   const { workspace } = work.job;
   const dials = clipAudioByClip(manifest);
-  const files = new Set(sounds.flatMap(({ src }) => mediaFile(workspace, src) ?? []));
+  const files = new Set(sounds.flatMap(({ src }) => sources.get(src) ?? []));
   const probes = new Map(
     await Promise.all([...files].map(async (file) => [file, await probeSound(file)] as const)),
   );
 
   const audio: EncoderAudioClip[] = [];
   for (const sound of sounds) {
-    const file = mediaFile(workspace, sound.src);
-    const probe = file === null ? null : probes.get(file);
+    const file = sources.get(sound.src);
+    const probe = file === undefined ? undefined : probes.get(file);
     const { mediaStartSeconds = 0, mediaEndSeconds = Infinity } = sound;
     if (!file || !probe?.channels || mediaEndSeconds <= mediaStartSeconds) continue;
     const clip = { ...sound, file, ...probe };

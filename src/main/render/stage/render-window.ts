@@ -105,6 +105,11 @@ export class RenderWindow implements AsyncDisposable {
     return readSurveyPart(await this.exec(call("survey", from, to, FRAME_TIMEOUT_MS)), this.#manifest);
   }
 
+  /** The sources among these whose footage the page's own players can't show. */
+  unplayable(sources: readonly string[]): Promise<string[]> {
+    return this.exec(call("unplayable", [...sources]));
+  }
+
   /** Every distinct problem so far. */
   errors(): Promise<StageError[]> {
     return this.exec(call("errors"));

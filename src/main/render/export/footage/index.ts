@@ -4,7 +4,7 @@ import type { SurveyedFootage } from "../../../../shared/render/media.ts";
 import { ensureComposite } from "../../../background/index.ts";
 import { serveStills } from "../../../protocols/index.ts";
 import { FootageCutter } from "./cutter.ts";
-import { mediaFile } from "../media-file.ts";
+import type { SourceFiles } from "../sources.ts";
 import type { ExportWork } from "../work.ts";
 
 export type { FootageCutter };
@@ -37,15 +37,15 @@ export async function composites(
 export async function cutFootage(
   work: ExportWork,
   footage: readonly SurveyedFootage[],
+  sources: SourceFiles,
   fps: number,
 ): Promise<FootageCutter> {
   const composited = await composites(work, footage);
   if (footage.length > 0) work.report(0, "Extracting footage");
-  const files = footage.map((clip) => {
-    const input = composited.get(clip.src) ?? mediaFile(work.job.workspace, clip.src);
-    if (!input) throw new Error(`Video source not found: ${clip.src}`);
-    return { ...clip, input };
-  });
+  const files = footage.map((clip) => ({
+    ...clip,
+    input: composited.get(clip.src) ?? sources.get(clip.src)!,
+  }));
   const token = randomUUID();
   const cutter = await work.open(
     async () => new FootageCutter(files, { fps, address: `qx-render://${token}` }),

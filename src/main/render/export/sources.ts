@@ -1,0 +1,87 @@
+import { existsSync } from "node:fs";
+import { basename } from "node:path";
+import { originalMediaPath } from "../../../shared/background.ts";
+import { measureDurationSeconds } from "../../background/video-io/index.ts";
+import { resolveInside, type Workspace } from "../../workspace/index.ts";
+import {
+  ffprobePath,
+  inputArgs,
+  lastLines,
+  probeDurationSeconds,
+  run,
+  secondsArgument,
+} from "../ffmpeg/index.ts";
+import type { RenderWindow } from "../stage/render-window.ts";
+import type { SurveyedMedia } from "../stage/media-survey.ts";
+
+/** From the source of a sound or of footage to its file. */
+export type SourceFiles = ReadonlyMap<string, string>;
+
+/**
+ * Finds the files of a video's sounds and footage. It throws for one that is missing or can't be read, and for footage
+ * that isn't there as far as the video shows it: nobody should wait for a film that lacks them. A sound with an empty
+ * source has no file.
+ */
+export async function findSources(
+  workspace: Workspace,
+  { sounds, footage }: SurveyedMedia,
+  fps: number,
+): Promise<SourceFiles> {
+  const files = new Map<string, string>();
+  /** How much of each file is needed, in seconds. */
+  const needed = new Map<string, number>();
+  const add = (kind: "Video" | "Audio", src: string, seconds: number) => {
+    const file = mediaFile(workspace, src);
+    if (!file) throw new Error(`${kind} source not found: ${(originalMediaPath(src) ?? src).slice(0, 200)}`);
+    files.set(src, file);
+    needed.set(file, Math.max(needed.get(file) ?? 0, seconds));
+  };
+  for (const { src, startFromSeconds, startFromFrame, lastFrame, playbackRate } of footage) {
+    add("Video", src, startFromSeconds + ((lastFrame - startFromFrame) / fps) * playbackRate);
+  }
+  for (const { src } of sounds) if (originalMediaPath(src) !== "") add("Audio", src, 0);
+  await Promise.all(Array.from(needed, ([file, seconds]) => requireContent(file, seconds)));
+  return files;
+}
+
+/** The file behind a media source; null when there is none in the workspace. */
+function mediaFile(workspace: Workspace, src: string): string | null {
+  const path = originalMediaPath(src);
+  if (!path) return null;
+  try {
+    const file = resolveInside(workspace.root, path);
+    return existsSync(file) ? file : null;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Throws when a file can't be read, or breaks off before a second of it. One of which only a part was copied says that
+ * it has its full length, and would show its last whole picture from the break on.
+ */
+async function requireContent(file: string, second: number): Promise<void> {
+  const interval = [second, second + 1].map(secondsArgument).join("%");
+  const packets = ["-read_intervals", interval, "-show_entries", "packet=dts_time"];
+  const args = ["-v", "error", ...(second > 0 ? packets : []), ...inputArgs(file)];
+  const { code, stdout, stderr } = await run(ffprobePath(), args);
+  if (stderr.includes("Could not seek to position")) return; // A plain stream has no length to be compared with.
+  if (code !== 0)
+    throw new Error(`Couldn't read ${basename(file)}: ${lastLines(stderr, 1).replace(`${file}: `, "")}`);
+  const isSuspect = /partial file|ended prematurely/.test(stderr) || !stdout.includes("[PACKET]");
+  if (second === 0 || !isSuspect) return;
+  const [stated, real] = await Promise.all([probeDurationSeconds(file), measureDurationSeconds(file)]);
+  if (stated !== null && (real ?? 0) < Math.min(second, stated) - 0.5) {
+    throw new Error(`${basename(file)} is incomplete: only a part of it was copied. Copy it again.`);
+  }
+}
+
+/** For footage that the page's players show. They know fewer kinds of file than ffmpeg does. */
+export async function refuseUnplayable(window: RenderWindow, sources: readonly string[]): Promise<void> {
+  const [src] = sources.length > 0 ? await window.unplayable(sources) : [];
+  if (src === undefined) return;
+  const file = originalMediaPath(src) ?? src;
+  throw new Error(
+    `The footage ${file} can't be shown at a speed or start that changes with every frame. Convert it to H.264 first.`,
+  );
+}
