@@ -19,6 +19,10 @@ export interface FootageInfo {
   matrix: "bt601" | "bt709" | "bt2020";
   fullRange: boolean;
   hdr: boolean;
+  /** See-through footage. */
+  alpha: boolean;
+  /** The decoder that sees the alpha, where ffmpeg's first choice leaves it out. */
+  alphaDecoder: string | null;
   /** HDR footage that this ffmpeg can bring down to the range of a normal screen. */
   toneMap: boolean;
 }
@@ -75,7 +79,7 @@ interface RawStream {
   channels?: number;
   channel_layout?: string;
   side_data_list?: { rotation?: number | string }[];
-  tags?: { rotate?: string; language?: string };
+  tags?: { rotate?: string; language?: string; alpha_mode?: string };
 }
 
 export interface RawProbe {
@@ -84,6 +88,11 @@ export interface RawProbe {
 }
 
 const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
+
+const ALPHA_DECODERS: ReadonlyMap<string, string> = new Map([
+  ["vp8", "libvpx"],
+  ["vp9", "libvpx-vp9"],
+]);
 
 async function ffprobeJson(file: string): Promise<RawProbe> {
   const shown = ["-show_streams", "-show_format", "-of", "json"];
@@ -105,6 +114,8 @@ export async function probeVideo(file: string): Promise<FootageInfo> {
   const { width, height } = displaySize(video);
   const fps = frameRate(video.avg_frame_rate) ?? frameRate(video.r_frame_rate) ?? 30;
   const duration = numberOr(video.duration) ?? numberOr(format?.duration) ?? 0;
+  const alphaDecoder =
+    video.tags?.alpha_mode === "1" ? (ALPHA_DECODERS.get(video.codec_name ?? "") ?? null) : null;
   const hdr = ["smpte2084", "arib-std-b67"].includes(video.color_transfer ?? "");
   return {
     width,
@@ -117,6 +128,8 @@ export async function probeVideo(file: string): Promise<FootageInfo> {
     audioCodec: audio?.codec_name ?? null,
     matrix: matrixOf(video.color_space, height),
     fullRange: video.color_range === "pc",
+    alpha: alphaDecoder !== null || /^(yuva|gbrap|ya|rgba|bgra|argb|abgr)/.test(video.pix_fmt ?? ""),
+    alphaDecoder,
     hdr,
     toneMap: hdr && (await hasFilter("zscale")),
   };

@@ -47,8 +47,8 @@ const COMPONENTS = {
         <Audio src="assets/jump.wav" volume={frame < 1 ? 0 : 1} />
       </>;
     }`,
-  // From the top: the frame's number, that number behind glass, a canvas or frozen footage, and that footage
-  // playing behind a condition, or from a start that moves with every frame.
+  // From the top: the frame's number; that number behind glass, or under footage that covers six bars; a canvas or
+  // frozen footage; and that footage playing behind a condition, or from a start that moves with every frame.
   "Picture.tsx": `${IMPORTS}
     const row = (index) => ({ position: "absolute", top: 45 * index, height: 45, width: "100%" });
     const footage = (index) =>
@@ -66,6 +66,8 @@ const COMPONENTS = {
         <div className="glass" style={row(1)} />
         {during(50, 60) &&
           <Video muted src="assets/bars.mp4" startFrom={frame / 30} style={{ ...row(3), objectFit: "fill" }} />}
+        {during(99, 108) && <Video muted src="assets/see-through.webm" style={{ ...row(1), objectFit: "fill" }} />}
+        {during(108, 117) && <Video muted src="assets/see-through.mov" style={{ ...row(1), objectFit: "fill" }} />}
         {during(71, 80) && <canvas ref={paint} style={row(2)} />}
         {during(90, 110) && <>
           <FrameOffsetProvider absoluteFrame={frame} localFrame={115}>{footage(2)}</FrameOffsetProvider>
@@ -92,6 +94,10 @@ beforeAll(async () => {
     if (!["trimmed", "footageFade", "late"].includes(name)) await make(`${name}.wav`, ...tone);
     else await make(`${name}.mov`, ...picture, ...start, ...tone, "-c:a", "pcm_s16le");
   }
+  const covering = "format=yuva420p,geq=lum=235:cb=128:cr=128:a='if(lt(X,W*6/11),255,0)'";
+  const seeThrough = [...lavfi("color=white:s=110x16:r=30:d=4"), "-vf", covering];
+  await make("see-through.webm", ...seeThrough, "-c:v", "libvpx-vp9", "-auto-alt-ref", "0");
+  await make("see-through.mov", ...seeThrough, "-c:v", "prores_ks", "-profile:v", "4444");
   await make("bars.mp4", ...lavfi("color=black:s=110x16:r=30:d=5"), "-vf", BARS_FILTER);
 
   const manifest = video(
@@ -114,7 +120,7 @@ beforeAll(async () => {
   await site.write({ ...manifest, tracks: [{ id: "scenes", clips: [scene] }, ...others] }, COMPONENTS);
   film = site.file("film.mp4");
   statuses = await site.export("test", film);
-  expect(statuses.at(-1)).toMatchObject({ state: "done" });
+  expect(statuses.at(-1)).toEqual({ state: "done", video: "test", outputs: [film] });
   loud = soundOf(film);
 });
 afterAll(() => site[Symbol.asyncDispose]());
@@ -156,13 +162,20 @@ test("every effect is in its frames, and the export goes through them once", () 
   const during = (frame: number, from: number, to: number) => frame >= from && frame < to;
   expect(row(0)).toEqual(frames);
   expect(row(1)).toEqual(
-    frames.map((frame) => (during(frame, 20, 26) || during(frame, 33, 37) ? 2047 - frame : frame)),
+    frames.map((frame) => {
+      if (during(frame, 20, 26) || during(frame, 33, 37)) return 2047 - frame;
+      return during(frame, 99, 117) ? frame | 0b111111 : frame;
+    }),
   );
   expect(row(2)).toEqual(
-    frames.map((frame) => (during(frame, 71, 80) ? 2047 : during(frame, 90, 110) ? 145 : frame)),
+    frames.map((frame) => {
+      return during(frame, 71, 80) ? 2047 : during(frame, 90, 110) ? 145 : frame;
+    }),
   );
   expect(row(3)).toEqual(
-    frames.map((frame) => (during(frame, 50, 60) ? 2 * frame : during(frame, 90, 110) ? frame + 30 : frame)),
+    frames.map((frame) => {
+      return during(frame, 50, 60) ? 2 * frame : during(frame, 90, 110) ? frame + 30 : frame;
+    }),
   );
   expect(
     statuses.filter((status) => "message" in status && status.message === "Frame 5 of 120"),

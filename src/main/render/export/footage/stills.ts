@@ -60,8 +60,15 @@ function toJpeg(info: FootageInfo): string {
   ].join(",");
 }
 
+/** See-through footage needs the larger and slower PNG. */
+function toPng(info: FootageInfo): string {
+  const rgb = rgbFilters(info, Math.round(info.width * info.pixelAspect), info.height);
+  return rgb.replace("format=rgb24", "format=rgba");
+}
+
 /** Tables made for each JPEG would save a few of its bytes, for twice the work. One thread keeps ahead. */
 const JPEG_ARGS = ["-huffman", "default", "-threads", "1", "-q:v", "2"];
+const PNG_ARGS = ["-compression_level", "1"];
 
 /**
  * Cuts a stretch of footage into stills, one for each frame that it lasts in the video, as fast as they are asked for.
@@ -73,15 +80,17 @@ export async function* cutStills(
 ): AsyncGenerator<Buffer, void> {
   const { input, startFromSeconds, frameCount } = stretch;
   const info = await probeVideo(input);
+  const { alpha, alphaDecoder } = info;
   const timing = extractFramesFilter(stretch);
   const cut = (filters: string, count: number) => {
     const args = [
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
-      ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${toJpeg(info)}`],
-      ...[...JPEG_ARGS, "-frames:v", String(count)],
+      ...(alphaDecoder ? ["-c:v", alphaDecoder] : []),
+      ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${alpha ? toPng(info) : toJpeg(info)}`],
+      ...[...(alpha ? PNG_ARGS : JPEG_ARGS), "-frames:v", String(count)],
     ];
-    return readPictures(args, "mjpeg", signal);
+    return readPictures(args, alpha ? "png" : "mjpeg", signal);
   };
   try {
     let isNone = true;
