@@ -1,8 +1,11 @@
 import { useSceneId } from "../engine/core/index.ts";
-import { Audio, Video, type AudioProps, type VideoProps } from "../engine/media/index.ts";
+import { Audio, Img, Video, type AudioProps, type VideoProps } from "../engine/media/index.ts";
 import { RENDER_MODE } from "../state.ts";
 import { useBackgroundUrl, useProcessedAudio } from "./clip-effects.tsx";
 import { PreviewVideo } from "./preview-video.tsx";
+import { RenderedImg } from "./rendered-img.tsx";
+
+export const StageImg = RENDER_MODE ? RenderedImg : Img;
 
 /** Nothing plays where a clip leaves out the prop that names the file. */
 export const StageAudio = (props: AudioProps) => props.src && <ClipAudio {...props} />;

@@ -6,7 +6,7 @@ import type { AllowedImport } from "../../src/shared/studio-protocol.ts";
 import * as core from "../engine/core/index.ts";
 import * as media from "../engine/media/index.ts";
 import * as transitions from "../engine/transitions/index.ts";
-import { StageAudio, StageVideo } from "../media/stage-media.tsx";
+import { StageAudio, StageImg, StageVideo } from "../media/stage-media.tsx";
 
 /**
  * What components import. They share the page's one React and the engine's contexts, and their sound and
@@ -19,6 +19,6 @@ export const STAGE_MODULES: Record<AllowedImport, object> = {
   // React's own has no jsxDEV outside development.
   "react/jsx-dev-runtime": { ...devRuntime, jsxDEV: devRuntime.jsxDEV ?? runtime.jsx },
   ostrel: core,
-  "ostrel/media": { ...media, Audio: StageAudio, Video: StageVideo },
+  "ostrel/media": { ...media, Audio: StageAudio, Img: StageImg, Video: StageVideo },
   "ostrel/transitions": transitions,
 };

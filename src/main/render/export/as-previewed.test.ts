@@ -1,3 +1,4 @@
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { video } from "../../../../stage/testing/stage-site.ts";
 import type { RenderStatus } from "../../../shared/render/status.ts";
@@ -26,7 +27,7 @@ const CLICK_FRAMES = [10, 41, 72];
 
 const IMPORTS = `import { useEffect, useState } from "react";
   import { AbsoluteFill, FrameOffsetProvider, interpolate, Sequence, useCurrentFrame } from "ostrel";
-  import { Audio, Video } from "ostrel/media";`;
+  import { Audio, Img, Video } from "ostrel/media";`;
 const COMPONENTS = {
   "Trimmed.tsx": `${IMPORTS} export default () => <Video src="assets/trimmed.mov" endAt={4} />;`,
   "Long.tsx": `${IMPORTS} export default () => <Audio src="assets/scene.wav" />;`,
@@ -48,7 +49,8 @@ const COMPONENTS = {
       </>;
     }`,
   // From the top: the frame's number; that number behind glass, or under footage that covers six bars; a canvas or
-  // frozen footage; and that footage playing behind a condition, or from a start that moves with every frame.
+  // frozen footage; and that footage playing behind a condition, or from a start that moves with every frame. The last
+  // two rows begin with animations of ten numbers a second.
   "Picture.tsx": `${IMPORTS}
     const row = (index) => ({ position: "absolute", top: 45 * index, height: 45, width: "100%" });
     const footage = (index) =>
@@ -68,6 +70,8 @@ const COMPONENTS = {
           <Video muted src="assets/bars.mp4" startFrom={frame / 30} style={{ ...row(3), objectFit: "fill" }} />}
         {during(99, 108) && <Video muted src="assets/see-through.webm" style={{ ...row(1), objectFit: "fill" }} />}
         {during(108, 117) && <Video muted src="assets/see-through.mov" style={{ ...row(1), objectFit: "fill" }} />}
+        {during(0, 50) && <Img src="assets/numbers.gif" style={row(2)} />}
+        {during(0, 50) && <Img src="assets/numbers.webp" style={row(3)} />}
         {during(71, 80) && <canvas ref={paint} style={row(2)} />}
         {during(90, 110) && <>
           <FrameOffsetProvider absoluteFrame={frame} localFrame={115}>{footage(2)}</FrameOffsetProvider>
@@ -94,6 +98,9 @@ beforeAll(async () => {
     if (!["trimmed", "footageFade", "late"].includes(name)) await make(`${name}.wav`, ...tone);
     else await make(`${name}.mov`, ...picture, ...start, ...tone, "-c:a", "pcm_s16le");
   }
+  await make("numbers.gif", ...lavfi("color=black:s=110x16:r=10:d=1"), "-vf", BARS_FILTER);
+  const numbers = sharp(site.file("assets/numbers.gif"), { animated: true });
+  await numbers.webp({ lossless: true }).toFile(site.file("assets/numbers.webp"));
   const covering = "format=yuva420p,geq=lum=235:cb=128:cr=128:a='if(lt(X,W*6/11),255,0)'";
   const seeThrough = [...lavfi("color=white:s=110x16:r=30:d=4"), "-vf", covering];
   await make("see-through.webm", ...seeThrough, "-c:v", "libvpx-vp9", "-auto-alt-ref", "0");
@@ -160,6 +167,7 @@ test("every effect is in its frames, and the export goes through them once", () 
   const row = (index: number) => barNumbers(film, `crop=iw:30:0:${45 * index + 8}`);
   const frames = Array.from({ length: FRAMES }, (_, frame) => frame);
   const during = (frame: number, from: number, to: number) => frame >= from && frame < to;
+  const animated = (frame: number) => Math.floor(frame / 3) % 10;
   expect(row(0)).toEqual(frames);
   expect(row(1)).toEqual(
     frames.map((frame) => {
@@ -169,11 +177,13 @@ test("every effect is in its frames, and the export goes through them once", () 
   );
   expect(row(2)).toEqual(
     frames.map((frame) => {
+      if (frame < 50) return animated(frame);
       return during(frame, 71, 80) ? 2047 : during(frame, 90, 110) ? 145 : frame;
     }),
   );
   expect(row(3)).toEqual(
     frames.map((frame) => {
+      if (frame < 50) return animated(frame);
       return during(frame, 50, 60) ? 2 * frame : during(frame, 90, 110) ? frame + 30 : frame;
     }),
   );
