@@ -5,7 +5,7 @@ export { failure } from "./edits/operation-error.ts";
 export type { RawRequest } from "./edits/raw/run-raw.ts";
 export type { OperationRequest } from "./edits/run-operation.ts";
 export { hasGeneratedName } from "./generated-files.ts";
-export { modelImage, type ModelImage } from "./images/model-image.ts";
+export { modelImage, pictureType, type ModelImage } from "./images/model-image.ts";
 export { BACKGROUND_TIER_MODELS, renderImage } from "./images/render-image.ts";
 export { removeReplacedFrames } from "./images/replaced-frames.ts";
 export {

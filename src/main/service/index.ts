@@ -26,7 +26,7 @@ export { registerDeepLinks } from "./links.ts";
 export { call, serviceFetch, UNEXPECTED_RESPONSE, unreachable } from "./requests.ts";
 export { sendCode, signOut, verifyCode } from "./sign-in.ts";
 export { acceptTerms, reportTerms } from "./terms.ts";
-export { putFile, requestUploadPlan } from "./uploads.ts";
+export { openMedia, putFile, requestUploadPlan } from "./uploads.ts";
 export { openPublicPage, openWebPage } from "./web-pages.ts";
 
 /**

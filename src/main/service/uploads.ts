@@ -1,5 +1,7 @@
 import { openAsBlob } from "node:fs";
+import { basename } from "node:path";
 import { fieldsOf } from "../../shared/base/objects.ts";
+import { isMedia } from "../render/ffmpeg/index.ts";
 import { accountKey } from "./account.ts";
 import { serviceEndpoint } from "./address.ts";
 import { serviceFetch } from "./requests.ts";
@@ -37,6 +39,15 @@ export async function requestUploadPlan(
   throw new Error(typeof message === "string" && message ? message : failure);
 }
 
+/**
+ * Opens a file to send it away. Only pictures, sound and footage leave the computer: a link of such a name may lead to
+ * any file.
+ */
+export async function openMedia(file: string): Promise<Blob> {
+  if (await isMedia(file)) return openAsBlob(file);
+  throw new Error(`${basename(file)} isn't a picture, sound or footage, so it wasn't uploaded.`);
+}
+
 /** Streams a file to hosted storage, without the account's key. Returns whether it arrived. */
 export async function putFile(
   plan: UploadPlan,
@@ -47,7 +58,7 @@ export async function putFile(
   const headers = new Headers(plan.headers);
   headers.set("content-type", contentType);
   headers.set("x-upsert", "false");
-  const body = await openAsBlob(file);
+  const body = await openMedia(file);
   try {
     // While it may follow a redirect, `fetch` keeps every byte that it sends.
     const response = await fetch(plan.uploadUrl!, {

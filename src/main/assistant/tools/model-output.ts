@@ -1,7 +1,6 @@
 /** Pictures in tool results. A result holds a path, and the picture is read whenever the model is to see it. */
-import { imageMediaType } from "../../../shared/assistant/attachments.ts";
-import { modelImage, type ModelImage } from "../../media/index.ts";
-import { readRegularFile, realPath, resolveInside } from "../../workspace/index.ts";
+import { modelImage, pictureType, type ModelImage } from "../../media/index.ts";
+import { readRegularFile, resolveInside } from "../../workspace/index.ts";
 import type { ModelOutput } from "./tool.ts";
 
 export const errorOutput = (value: string): ModelOutput => ({ type: "error-text", value });
@@ -25,9 +24,10 @@ export async function pictureOutput(
   try {
     const file = resolveInside(root, path);
     // A stored result may have come with the folder, and name any file or link.
-    const isPicture = imageMediaType(realPath(file));
     const image =
-      mediaType && isPicture ? { data: readRegularFile(file), mediaType } : await modelImage(file);
+      mediaType && (await pictureType(file))
+        ? { data: readRegularFile(file), mediaType }
+        : await modelImage(file);
     if (image) return { type: "content", value: [textPart(text), imagePart(image)] };
   } catch {
     // Answered below.

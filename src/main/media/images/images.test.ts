@@ -28,8 +28,11 @@ test("a model's copy is small, upright and on white, and follows its file", asyn
     .raw()
     .toBuffer({ resolveWithObject: true });
   expect([info.width, info.height, data[0]]).toEqual([50, 1280, 255]);
-  fs.writeFileSync(file, "undecodable");
-  expect(await modelImage(file)).toEqual({ data: Buffer.from("undecodable"), mediaType: "image/png" });
+  const cut = (await picture(64, 64).png().toBuffer()).subarray(0, -20);
+  fs.writeFileSync(file, cut);
+  expect(await modelImage(file)).toEqual({ data: cut, mediaType: "image/png" });
+  fs.writeFileSync(file, "no picture");
+  expect(await modelImage(file)).toBeNull();
   fs.writeFileSync(file, Buffer.alloc(2 ** 20 + 1));
   expect(await modelImage(file)).toBeNull();
 });

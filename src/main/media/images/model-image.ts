@@ -41,6 +41,18 @@ export async function downscale(file: string): Promise<ModelImage> {
 }
 
 async function undecoded(file: string, size: number): Promise<ModelImage | null> {
-  const mediaType = imageMediaType(await realpath(file)); // A link of a picture's name may lead to any file.
-  return mediaType && size <= MOST_UNDECODED_BYTES ? { data: await readFile(file), mediaType } : null;
+  const mediaType = size <= MOST_UNDECODED_BYTES ? await pictureType(file) : null;
+  return mediaType ? { data: await readFile(file), mediaType } : null;
+}
+
+/** The media type of what is a picture by its content and its real name; else null. A link may lead to any file. */
+export async function pictureType(file: string): Promise<string | null> {
+  const { default: sharp } = await import("sharp");
+  const isPicture = await sharp(file)
+    .metadata()
+    .then(
+      () => true,
+      () => false,
+    );
+  return (isPicture && imageMediaType(await realpath(file))) || null;
 }

@@ -1,9 +1,8 @@
-import { openAsBlob } from "node:fs";
 import path from "node:path";
 import { temporaryFolder } from "../../../platform/temporary.ts";
 import type { SpeechWord } from "../../../shared/transcript.ts";
 import { ffmpegPath, inputArgs, lastLines, run } from "../../render/ffmpeg/index.ts";
-import { putFile, requestUploadPlan } from "../../service/index.ts";
+import { openMedia, putFile, requestUploadPlan } from "../../service/index.ts";
 import { assertRegularFile } from "../../workspace/index.ts";
 import { speechJson, type Sparse } from "./client.ts";
 
@@ -40,7 +39,7 @@ export async function speechToTextWords({
     no_verbatim: false,
   };
   for (const [name, value] of Object.entries(options)) form.set(name, String(value));
-  if ("file" in source) form.set("file", await openAsBlob(source.file), path.basename(source.file));
+  if ("file" in source) form.set("file", await openMedia(source.file), path.basename(source.file));
   else form.set("source_url", source.sourceUrl);
 
   const answer = await speechJson<{ words: Token[]; language_code: string; audio_duration_secs: number }>(

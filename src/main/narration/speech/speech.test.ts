@@ -187,4 +187,8 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
   await expect(transcribeRecording({ workspace, slug, file: AUDIO })).rejects.toThrow(
     "Couldn't read the audio in this recording.",
   );
+  service.script("POST /api/v1/uploads/stt", json({ mode: "direct" }));
+  await expect(transcribeRecording({ workspace, slug, file: AUDIO })).rejects.toThrow(
+    "demo-s1.mp3 isn't a picture, sound or footage, so it wasn't uploaded.",
+  );
 });

@@ -10,6 +10,7 @@ import {
   hasAudioStream,
   hasFilter,
   inputArgs,
+  isMedia,
   lastLines,
   probeDurationSeconds,
   probeSound,
@@ -155,6 +156,25 @@ test.each([
   await expect(runFfmpeg({ args: [...inputArgs(file(name)), "-f", "null", "-"] })).rejects.toThrow(
     "The file is a playlist",
   );
+});
+
+const PRIVATE = Buffer.from("private ".repeat(4000));
+const MP3_FRAME = Buffer.concat([Buffer.from("fffb9064", "hex"), Buffer.alloc(413)]);
+
+test("a file is media by its content", async () => {
+  const secrets = {
+    "key.mp4": "a private key",
+    "key.png": "a private key",
+    "subtitles.mp4": "1\n00:00:00,000 --> 00:00:01,000\nprivate\n",
+    "drawing.mp4": '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><text>private</text></svg>',
+    // Holds a few frames of silence.
+    "vault.mp3": Buffer.concat([PRIVATE, ...[1, 2, 3].map(() => MP3_FRAME), PRIVATE]),
+  };
+  for (const [name, content] of Object.entries(secrets)) {
+    writeFileSync(file(name), content);
+    expect([name, await isMedia(file(name))]).toEqual([name, false]);
+  }
+  for (const name of ["tone.wav", "silent.mp4"]) expect(await isMedia(file(name))).toBe(true);
 });
 
 test.runIf(isPosix)("a pipe is no input", async () => {

@@ -35,3 +35,14 @@ export async function probeDurationSeconds(file: string): Promise<number | null>
   const seconds = answer === "" ? NaN : Number(answer);
   return Number.isFinite(seconds) ? seconds : null;
 }
+
+/**
+ * Whether a file is a picture, sound or footage by its content. ffprobe also takes texts for subtitles, and any file for
+ * what its name says: then nothing has a size or a sample rate, or the score is 1.
+ */
+export async function isMedia(file: string): Promise<boolean> {
+  const entries = "stream=codec_name,width,sample_rate:format=probe_score";
+  const streams = (await ask(file, "-show_entries", entries)).split("\n");
+  const score = Number(streams.pop());
+  return score > 1 && streams.some((stream) => /,[1-9]/.test(stream) && !stream.startsWith("svg,"));
+}
