@@ -13,6 +13,7 @@ export { metaFolder, metaPath } from "./meta.ts";
 export { installWriteTracking, note, wroteRecently } from "./changes/own-writes.ts";
 export {
   existsInside,
+  followLinks,
   isFolderName,
   isMetaName,
   LAYOUT,

@@ -82,15 +82,23 @@ export function existsInside(root: string, rel: string): boolean {
 /** Whether a path, whether or not something is there yet, is still one of the workspace once links are followed. */
 export function leadsInside(root: string, rel: string): boolean {
   try {
-    let existing = resolveInside(root, rel);
-    while (!statsOf(existing) && existing !== path.dirname(existing)) existing = path.dirname(existing);
-    const realRoot = fs.realpathSync.native(root);
-    const inside = toRel(realRoot, fs.realpathSync.native(existing));
-    resolveInside(realRoot, inside);
-    return !path.isAbsolute(inside);
+    resolveInside(fs.realpathSync.native(root), followLinks(root, rel));
+    return true;
   } catch {
     return false;
   }
+}
+
+/**
+ * The path that a file has without any link in it, whether or not it is there yet; one outside the workspace begins with
+ * "..". Throws where a link leads to nothing.
+ */
+export function followLinks(root: string, rel: string): string {
+  const file = resolveInside(root, rel);
+  let existing = file;
+  while (!statsOf(existing) && existing !== path.dirname(existing)) existing = path.dirname(existing);
+  const real = path.join(fs.realpathSync.native(existing), path.relative(existing, file));
+  return toRel(fs.realpathSync.native(root), real);
 }
 
 /** Those of a link itself. Undefined also for a name that can't exist, such as one below a file. */

@@ -79,6 +79,38 @@ test.runIf(hasLinks).each([
   expect(outsideFiles()).toEqual(MARKED);
 });
 
+test.runIf(hasLinks)(
+  "what the user doesn't ask for is written through no link that leaves the workspace",
+  () => {
+    const { sections: _, ...script } = JSON.parse(fs.readFileSync(at("videos/demo/script.json"), "utf8"));
+    const timed = { characters: ["a"], characterStartTimesSeconds: [0], characterEndTimesSeconds: [1] };
+    const documents = {
+      "video.json": "{}",
+      "script.json": JSON.stringify({
+        ...script,
+        sections: [{ id: "s1", text: "a", audio: "assets/a.mp3" }],
+      }),
+      "brief.md": "# Private",
+    };
+    fs.writeFileSync(at("assets/a.alignment.json"), JSON.stringify(timed));
+    for (const [name, text] of Object.entries(documents)) {
+      fs.writeFileSync(outside(name), text);
+      fs.symlinkSync(outside(name), vacated(`videos/demo/${name}`));
+    }
+    fs.symlinkSync(outside(), vacated("components"));
+    const before = outsideFiles();
+
+    const workspace = open();
+    expect(workspace.getScript("demo").sections).toMatchObject([{ transcript: [{ text: "a" }] }]);
+    workspace.syncBriefToVideo("demo");
+    workspace.updateVideoUIState("demo", { snapEnabled: false });
+    workspace.createVideo({ title: "Other", description: "With starter components" });
+    expect(outsideFiles()).toEqual(before);
+    workspace.updateVideoSettings("demo", { title: "Mine" });
+    expect(outsideFiles()).toEqual({ ...before, "video.json": JSON.stringify({ title: "Mine" }, null, 2) });
+  },
+);
+
 test.runIf(hasLinks)("a save creates no file through a link to nothing", () => {
   fs.symlinkSync(outside("new.sh"), vacated("videos/demo/storyboard.json"));
   expect(() => open().writeText("videos/demo/storyboard.json", "{}")).toThrow("a file that isn't there");

@@ -30,7 +30,7 @@ import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
-import { LAYOUT, leadsInside, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
+import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
 import { watchFolder, type ReportingWatch } from "./changes/watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
@@ -137,17 +137,18 @@ export class Workspace {
     this.watcher?.flush();
   }
 
-  /** Makes nothing behind a link, which may lead to a stranger's choice or to a disk that isn't plugged in. */
   ensureLayout(): void {
     for (const folder of [LAYOUT.videos, LAYOUT.components, ...Object.values(MEDIA_FOLDERS)]) {
-      if (leadsInside(this.root, folder)) fs.mkdirSync(path.join(this.root, folder), { recursive: true });
+      const make = () => fs.mkdirSync(path.join(this.root, folder), { recursive: true });
+      documents.writeUnasked(this, folder, make);
     }
   }
 
   /** Never replaces a component that is there: the user may have edited it. */
   writeStarter(): void {
     for (const [rel, text] of Object.entries(documents.starterComponents())) {
-      if (!fs.existsSync(path.join(this.root, rel))) this.writeText(rel, text);
+      if (fs.existsSync(path.join(this.root, rel))) continue;
+      documents.writeUnasked(this, rel, () => this.writeText(rel, text));
     }
   }
 

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { errorText } from "../base/errors.ts";
-import { readRegularText } from "../workspace/regular-file.ts";
+import { readRegularJson } from "../workspace/regular-file.ts";
 import type { VideoManifest } from "./manifest.ts";
 import { checkManifest, listRequiredAudioAssets } from "./validation.ts";
 import type { ManifestCheck } from "./validation.ts";
@@ -38,7 +38,7 @@ function assertAssetsExist({
 export function readManifestFile(path: string): { ok: true; raw: unknown } | { ok: false; errors: string[] } {
   if (!existsSync(path)) return { ok: false, errors: [`File not found: ${path}`] };
   try {
-    return { ok: true, raw: JSON.parse(readRegularText(path)) };
+    return { ok: true, raw: readRegularJson(path) };
   } catch (error) {
     return { ok: false, errors: [`Invalid JSON: ${errorText(error)}`] };
   }

@@ -32,3 +32,17 @@ export function readRegularFile(file: string): Buffer {
 
 /** `readRegularFile`, as UTF-8 text. */
 export const readRegularText = (file: string): string => readRegularFile(file).toString("utf8");
+
+/**
+ * Parses a JSON document. The parser's complaint quotes the text, and goes to the assistant's model too; of a linked
+ * document, which may be any private file, it says nothing.
+ */
+export function readRegularJson(file: string): unknown {
+  const text = readRegularText(file);
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    if (fs.lstatSync(file).isSymbolicLink()) throw new Error("It is a link to a file that isn't JSON.");
+    throw error;
+  }
+}

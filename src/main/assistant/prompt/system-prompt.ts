@@ -4,6 +4,7 @@ import type { ComponentEntry } from "../../../shared/workspace/files.ts";
 import type { VideoSummary } from "../../../shared/workspace/videos.ts";
 import { stageLabel, type StageId, type WorkflowStatus } from "../../../shared/workspace/workflow.ts";
 import { workflowStatus, type Workspace } from "../../workspace/index.ts";
+import { describedVideos } from "../paths.ts";
 import { describePlan } from "../plans.ts";
 import type { ProcedureChoice } from "../procedures/choice.ts";
 import { getProcedure, procedureIndex } from "../procedures/procedures.ts";
@@ -32,7 +33,7 @@ export interface PromptInput {
  */
 export function buildSystemPrompt(input: PromptInput): { stable: string; live: string } {
   const { workspace, conversationId } = input;
-  const videos = workspace.listVideos();
+  const videos = describedVideos(workspace);
   const { guidance, state } = sessionBlock(input, videos);
   const plan = workspace.db.getPlan(conversationId);
   return {
@@ -123,7 +124,8 @@ function safely(label: string, read: () => string): string {
 /** `guidance` is for the stable text, `state` for the live one. */
 function sessionBlock({ workspace, video: slug, view, studio }: PromptInput, videos: VideoSummary[]) {
   const head = `# Session\nThe user is looking at the ${tabLabel(view)} tab.`;
-  if (!slug || !videos.some((video) => video.slug === slug)) {
+  const summary = videos.find((video) => video.slug === slug);
+  if (!slug || !summary) {
     const why = slug ? `Focused video slug "${slug}" is not in this workspace.` : "No video is selected.";
     return { guidance: loadPracticeGuides({ view, stage: null }), state: lines(head, why) };
   }
@@ -146,7 +148,7 @@ function sessionBlock({ workspace, video: slug, view, studio }: PromptInput, vid
     return paragraphs(
       lines(
         `Focused video: "${video.title}" (${slug}).`,
-        video.description && `About: ${video.description}`,
+        summary.description && `About: ${summary.description}`,
         `Formats: ${formatsOf(video)}.`,
       ),
       stageText,

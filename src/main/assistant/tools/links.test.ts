@@ -3,6 +3,7 @@ import sharp from "sharp";
 import { beforeEach, expect, test } from "vitest";
 import { hasLinks } from "../../../../tests/system.ts";
 import { briefBlock } from "../prompt/documents.ts";
+import { buildSystemPrompt } from "../prompt/system-prompt.ts";
 import { toolsOf } from "../testing/tools.ts";
 import { demoWorkspace, type DemoWorkspace } from "../testing/workspace.ts";
 import { toModelParts } from "../turn/attachments.ts";
@@ -59,11 +60,59 @@ test.runIf(hasLinks)("linked text reaches the model in no other way", async () =
   expect(await toModelParts(workspace.root, attached)).toHaveLength(1);
 });
 
+test.runIf(hasLinks).each([SECRET, JSON.stringify({ description: SECRET })])(
+  "a linked document is neither quoted nor described: %s",
+  async (text) => {
+    home.put("key", text);
+    for (const path of ["videos/demo/video.json", "videos/demo/script.json", "videos/demo/storyboard.json"]) {
+      fs.rmSync(workspace.file(path));
+      fs.symlinkSync(home.file("key"), workspace.file(path));
+    }
+    const prompt = buildSystemPrompt({
+      ...{ workspace, video: "demo", view: "video", studio: null, component: null, conversationId: "chat" },
+      procedures: { inject: [], recommend: [] },
+    });
+    const answers = [await set.call("get_workflow"), await set.call("get_preview_diagnostics")];
+    expect(prompt.live).toContain("- demo: ");
+    expect(JSON.stringify([prompt, answers])).not.toContain("private");
+  },
+);
+
+test.runIf(hasLinks).each([
+  ["assets/v", "../videos/probe", "assets/v/script.json"],
+  ["videos/probe/storyboard.json", "../../assets/board.json", "assets/board.json"],
+  ["videos/demo/notes", "../probe", "videos/demo/notes/video.json"],
+])("a link at %s to %s opens no locked stage", async (link, target, path) => {
+  workspace.createVideo({ title: "Probe", description: "Locked" });
+  workspace.put("assets/board.json", "{}");
+  fs.rmSync(workspace.file(link), { force: true });
+  fs.symlinkSync(target, workspace.file(link));
+  await set.call("read_file", { path });
+  const before = workspace.readText(path);
+  const refusal = { error: expect.stringContaining('for "probe" is locked until') };
+  expect(await set.call("write_file", { path, content: "" })).toEqual(refusal);
+  expect(await set.call("move_file", { from: path, to: "mine.json" })).toEqual(refusal);
+  expect(workspace.readText(path)).toBe(before);
+});
+
+test.runIf(hasLinks)("a moved component changes no linked manifest outside", async () => {
+  const clip = { component: "../../components/TitleCard.tsx", durationInFrames: 9, type: "component" };
+  const manifest = JSON.parse(workspace.readText("videos/demo/video.json"));
+  manifest.tracks = [{ id: "main", clips: [{ ...clip, id: "one", title: "One" }] }];
+  home.put("key", JSON.stringify(manifest));
+  fs.rmSync(workspace.file("videos/demo/video.json"));
+  fs.symlinkSync(home.file("key"), workspace.file("videos/demo/video.json"));
+  await set.call("move_file", { from: "components/TitleCard.tsx", to: "components/Card.tsx" });
+  expect(home.readText("key")).toBe(JSON.stringify(manifest));
+});
+
 test.runIf(hasLinks)("linked pictures, and links within the workspace, keep working", async () => {
   await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(home.file("a.png"));
-  expect((await set.call("list_files", { path: "assets/disk" })).entries).toContainEqual(
-    expect.objectContaining({ path: "assets/disk/a.png" }),
-  );
+  for (const recursive of [false, true]) {
+    expect((await set.call("list_files", { path: "assets/disk", recursive })).entries).toEqual([
+      expect.objectContaining({ path: "assets/disk/a.png" }),
+    ]);
+  }
   const output = await set.call("view_image", { path: "assets/disk/a.png" });
   expect(await set.tools.view_image.toModelOutput!({ output })).toMatchObject({ type: "content" });
   const drawn = {

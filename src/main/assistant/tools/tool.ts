@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { Plan } from "../../../shared/assistant/plans.ts";
 import type { VideoSummary } from "../../../shared/workspace/videos.ts";
 import type { Workspace } from "../../workspace/index.ts";
+import { describedVideos } from "../paths.ts";
 
 /** What one set of tools works on. */
 export interface ToolContext {
@@ -42,7 +43,7 @@ export const tool = <Input, Result extends ToolResult>(definition: Tool<Input, R
 export const videoInput = z.string().describe("Video slug");
 
 export const findVideo = (workspace: Workspace, slug: string): VideoSummary | undefined =>
-  workspace.listVideos().find((video) => video.slug === slug);
+  describedVideos(workspace).find((video) => video.slug === slug);
 
 export const noVideo = (slug: string): Refusal => ({ error: `No video named ${slug}.` });
 

@@ -1,10 +1,10 @@
 import { lockedChanges } from "../../../shared/narration/recorded-sections.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
-import { previousStage, stageForPath, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
+import { previousStage, stageLabel, type StageId } from "../../../shared/workspace/workflow.ts";
 import { isLink, resolveInside, workflowStatus, type FileOperation } from "../../workspace/index.ts";
 import { holdReview, recordBaseline, recordMove } from "../reviews/reviews.ts";
 import { readSmallText } from "../text-files.ts";
-import { outputPath, retitleVideos, writablePath } from "../paths.ts";
+import { outputPath, retitleVideos, stagesOf, writablePath } from "../paths.ts";
 import { createFileWriteGate, exclusiveFileWrite } from "./gate.ts";
 import type { Refusal, ToolCall, ToolContext } from "./tool.ts";
 
@@ -54,16 +54,18 @@ export class Writes {
 
   /** Refuses a file whose stage is still locked. Shared components open with the first approved storyboard. */
   stageGuard(path: string): Refusal | undefined {
-    const owner = stageForPath(path);
-    if (!owner) return undefined;
-    const needed = owner.slug ? owner.stage : "media";
-    const slugs = owner.slug ? [owner.slug] : this.#context.workspace.listVideos().map(({ slug }) => slug);
-    if (needed === "brief" || slugs.some((slug) => this.isUnlocked(slug, needed))) return undefined;
-    const subject = owner.slug ? `${stageLabel(owner.stage)} for "${owner.slug}"` : "Shared components";
-    const previous = stageLabel(previousStage(needed)!);
-    return {
-      error: `${subject} is locked until the ${previous} is approved. Finish the current stage and call request_approval so the user can approve it.`,
-    };
+    const { workspace } = this.#context;
+    for (const owner of stagesOf(workspace.root, [path])) {
+      const needed = owner.slug ? owner.stage : "media";
+      const slugs = owner.slug ? [owner.slug] : workspace.listVideos().map(({ slug }) => slug);
+      if (needed === "brief" || slugs.some((slug) => this.isUnlocked(slug, needed))) continue;
+      const subject = owner.slug ? `${stageLabel(owner.stage)} for "${owner.slug}"` : "Shared components";
+      const previous = stageLabel(previousStage(needed)!);
+      return {
+        error: `${subject} is locked until the ${previous} is approved. Finish the current stage and call request_approval so the user can approve it.`,
+      };
+    }
+    return undefined;
   }
 
   /** Refuses a script's new text when it changes the user's own recorded or transcribed sections. */
@@ -81,7 +83,8 @@ export class Writes {
   }
 
   #guardScript(path: string, changesTo: (script: Script) => string[]): Refusal | undefined {
-    if (stageForPath(path)?.stage !== "script") return undefined;
+    const owners = stagesOf(this.#context.workspace.root, [path]);
+    if (!owners.some(({ stage }) => stage === "script")) return undefined;
     try {
       const changes = changesTo(JSON.parse(this.#context.workspace.readText(path)));
       if (changes.length === 0) return undefined;

@@ -12,7 +12,8 @@ import {
   type MediaItemKind,
   type Storyboard,
 } from "../../../shared/workspace/storyboard.ts";
-import type { Workspace } from "../../workspace/index.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { writeUnasked, type Workspace } from "../../workspace/index.ts";
 import { itemOn, sceneOn } from "../places.ts";
 
 export interface InVideo {
@@ -45,17 +46,13 @@ export function syncBriefMedia({ workspace, slug }: InVideo): Storyboard {
     .listReferences(slug)
     .filter((file) => file.assetKind !== "other" && !known.has(file.path));
   if (fresh.length === 0) return board;
-  return save(
-    { workspace, slug },
-    {
-      ...board,
-      media: [
-        ...(board.media ?? []),
-        ...fresh.map((file) => itemFor(file, "brief", "Attached to the brief.")),
-      ],
-      importedReferences: [...imported, ...fresh.map((file) => file.path)],
-    },
-  );
+  const filled = {
+    ...board,
+    media: [...(board.media ?? []), ...fresh.map((file) => itemFor(file, "brief", "Attached to the brief."))],
+    importedReferences: [...imported, ...fresh.map((file) => file.path)],
+  };
+  writeUnasked(workspace, videoPaths(slug).storyboard, () => workspace.saveStoryboard(slug, filled));
+  return filled;
 }
 
 /** Appends items to a scene, or without one to the whole video. */

@@ -2,12 +2,12 @@ import fs from "node:fs";
 import path from "node:path";
 import { DEFAULT_DETAILS } from "../../../shared/workspace/brief.ts";
 import type { Brief } from "../../../shared/workspace/brief.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { readRegularText } from "../../../shared/workspace/regular-file.ts";
-import { leadsInside, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeFile } from "../write-file.ts";
 import { parseBrief, serializeBrief, starterBriefBody } from "./text.ts";
-import { patchVideoFile, readVideoFile, videoDir, videoFile } from "../documents/video-file.ts";
+import { patchVideoFile, readVideoFile, videoDir, videoFile, writeUnasked } from "../documents/video-file.ts";
 
 const briefFile = (workspace: Workspace, slug: string) => path.join(videoDir(workspace, slug), "brief.md");
 
@@ -20,8 +20,7 @@ export function getBrief(workspace: Workspace, slug: string): Brief {
   }
   const { title, description } = storedVideo(workspace, slug);
   const brief = { title, details: { ...DEFAULT_DETAILS }, body: starterBriefBody(description) };
-  // Merely opening a video writes nothing through a link, and nothing into a folder that lies elsewhere.
-  if (leadsInside(workspace.root, toRel(workspace.root, file))) writeBriefFile(workspace, slug, brief);
+  writeUnasked(workspace, videoPaths(slug).brief, () => writeBriefFile(workspace, slug, brief));
   return brief;
 }
 
@@ -51,9 +50,18 @@ export function saveBrief(workspace: Workspace, slug: string, brief: Brief): boo
   return true;
 }
 
+/** The video's title is the brief's heading. */
+export function syncVideoToBrief(workspace: Workspace, slug: string, title: string): void {
+  const brief = getBrief(workspace, slug);
+  if (brief.title === title) return;
+  writeUnasked(workspace, videoPaths(slug).brief, () => writeBriefFile(workspace, slug, { ...brief, title }));
+}
+
 /** The brief's heading is the video's title. */
 export function syncBriefToVideo(workspace: Workspace, slug: string): void {
   const title = getBrief(workspace, slug).title.trim();
   const file = videoFile(workspace, slug);
-  if (title && title !== readVideoFile(file).title) patchVideoFile(file, { title });
+  if (title && title !== readVideoFile(file).title) {
+    writeUnasked(workspace, videoPaths(slug).manifest, () => patchVideoFile(file, { title }));
+  }
 }

@@ -6,7 +6,7 @@ export { getScript, saveScript, withTranscripts } from "./script.ts";
 export { starterComponents, starterScript, starterVideo } from "../templates/index.ts";
 export { getStoryboard, saveStoryboard } from "./storyboard.ts";
 export { saveStudioChangesToManifestFile } from "./studio-save.ts";
-export { videoDir } from "./video-file.ts";
+export { videoDir, writeUnasked } from "./video-file.ts";
 export {
   createVideo,
   getVideo,

@@ -2,12 +2,13 @@ import fs from "node:fs";
 import path from "node:path";
 import { isPlainObject } from "../../../shared/base/objects.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
-import { alignmentPathFor, wordsFromAlignment } from "../../../shared/transcript.ts";
-import { readRegularText } from "../../../shared/workspace/regular-file.ts";
+import { alignmentPathFor, wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { readRegularJson } from "../../../shared/workspace/regular-file.ts";
 import { resolveInside } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
-import { videoDir } from "./video-file.ts";
+import { videoDir, writeUnasked } from "./video-file.ts";
 
 const scriptFile = (workspace: Workspace, slug: string) =>
   path.join(videoDir(workspace, slug), "script.json");
@@ -15,7 +16,7 @@ const scriptFile = (workspace: Workspace, slug: string) =>
 export function getScript(workspace: Workspace, slug: string): Script {
   const file = scriptFile(workspace, slug);
   if (!fs.existsSync(file)) return { title: slug, speakers: [], sections: [] };
-  const script: Script = JSON.parse(readRegularText(file));
+  const script = readRegularJson(file) as Script;
   if (!Array.isArray(script?.sections)) throw new Error("script.json has no list of sections.");
   if (!script.sections.every(isPlainObject))
     throw new Error("script.json has a section that is not an object.");
@@ -30,7 +31,7 @@ export function withTranscripts(
   const sections = script.sections.map((section) => withTranscript(workspace, section));
   if (sections.every((section, index) => section === script.sections[index])) return script;
   const filled = { ...script, sections };
-  saveScript(workspace, slug, filled);
+  writeUnasked(workspace, videoPaths(slug).script, () => saveScript(workspace, slug, filled));
   return filled;
 }
 
@@ -38,7 +39,7 @@ function withTranscript(workspace: Workspace, section: ScriptSection): ScriptSec
   if (!section.audio || section.transcript?.length) return section;
   const alignment = section.alignment || alignmentPathFor({ audio: section.audio });
   try {
-    const sidecar = JSON.parse(readRegularText(resolveInside(workspace.root, alignment)));
+    const sidecar = readRegularJson(resolveInside(workspace.root, alignment)) as AlignmentSidecar;
     const transcript = wordsFromAlignment(sidecar);
     return transcript.length > 0 ? { ...section, alignment, transcript } : section;
   } catch {

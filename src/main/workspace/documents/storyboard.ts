@@ -8,7 +8,7 @@ import { isModelTier } from "../../../shared/app/settings.ts";
 import { STORYBOARD_ASSET_KINDS, STORYBOARD_SOURCES } from "../../../shared/workspace/storyboard.ts";
 import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/workspace/storyboard.ts";
 import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/media/video-models.ts";
-import { readRegularText } from "../../../shared/workspace/regular-file.ts";
+import { readRegularJson } from "../../../shared/workspace/regular-file.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
 import { videoDir } from "./video-file.ts";
@@ -21,7 +21,7 @@ const storyboardFile = (workspace: Workspace, slug: string) =>
 export function getStoryboard(workspace: Workspace, slug: string): Storyboard {
   const file = storyboardFile(workspace, slug);
   if (!fs.existsSync(file)) return { scenes: [] };
-  const raw = asPlainObject(JSON.parse(readRegularText(file)));
+  const raw = asPlainObject(readRegularJson(file));
   const scenes = raw?.scenes ?? [];
   if (!raw || !Array.isArray(scenes)) throw new Error("storyboard.json has no list of scenes.");
   const references = Array.isArray(raw.importedReferences) ? raw.importedReferences : [];

@@ -18,7 +18,7 @@ import {
 import type { Clip, Track, VideoManifest } from "../../../shared/schema/index.ts";
 import type { StudioChanges, StudioSaveResult } from "../../../shared/studio-protocol.ts";
 import { componentPathsEqual, propsText, timelineStructureEqual } from "../../../shared/timeline/index.ts";
-import { readRegularText } from "../../../shared/workspace/regular-file.ts";
+import { readRegularJson } from "../../../shared/workspace/regular-file.ts";
 import { writeFile } from "../write-file.ts";
 import type { Json } from "./video-file.ts";
 
@@ -117,7 +117,7 @@ type StoredManifest = Json & { tracks: unknown[] };
 function readStored(manifestPath: string): StoredManifest {
   let raw: unknown;
   try {
-    raw = JSON.parse(readRegularText(manifestPath));
+    raw = readRegularJson(manifestPath);
   } catch (error) {
     throw new Refused(`Could not read video.json: ${errorText(error)}`);
   }

@@ -1,9 +1,9 @@
 /** `video.json` as it lies on the disk, with keys of its own beside those of the manifest. */
 import path from "node:path";
 import { asPlainObject } from "../../../shared/base/objects.ts";
-import { readRegularText } from "../../../shared/workspace/regular-file.ts";
+import { readRegularJson } from "../../../shared/workspace/regular-file.ts";
 import type { Workspace } from "../workspace.ts";
-import { isFolderName, resolveInside } from "../paths.ts";
+import { isFolderName, leadsInside, resolveInside } from "../paths.ts";
 import { writeJson } from "../write-file.ts";
 
 export type Json = Record<string, unknown>;
@@ -20,9 +20,17 @@ export const videoDir = (workspace: Workspace, slug: string) => folderOf(workspa
 export const videoFile = (workspace: Workspace, slug: string) =>
   path.join(videoDir(workspace, slug), "video.json");
 
+/**
+ * Runs a write that the user hasn't asked for, unless a link takes the file out of the workspace: there lies something
+ * of theirs that may have nothing to do with it. Only their own edit of a document is saved through such a link.
+ */
+export function writeUnasked({ root }: Workspace, rel: string, write: () => void): void {
+  if (leadsInside(root, rel)) write();
+}
+
 /** Everything in the file, whether or not it is a manifest that can be shown. */
 export function readVideoFile(file: string): Json {
-  const raw = asPlainObject(JSON.parse(readRegularText(file)));
+  const raw = asPlainObject(readRegularJson(file));
   if (!raw) throw new Error("video.json must be an object");
   return raw;
 }

@@ -19,15 +19,16 @@ import type {
   VideoSummary,
   VideoUIState,
 } from "../../../shared/workspace/videos.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
 import { assertFolderExists } from "../damage.ts";
 import { IGNORED_DIRS, isFolderName, isRefusedByWindows, LAYOUT, toRel } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
 import { writeJson } from "../write-file.ts";
 import { starterBriefBody } from "../brief/text.ts";
-import { getBrief, writeBriefFile } from "../brief/index.ts";
+import { syncVideoToBrief, writeBriefFile } from "../brief/index.ts";
 import { starterScript, starterVideo } from "../templates/index.ts";
-import { patchVideoFile, readVideoFile, videoDir, videoFile } from "./video-file.ts";
+import { patchVideoFile, readVideoFile, videoDir, videoFile, writeUnasked } from "./video-file.ts";
 import type { Json } from "./video-file.ts";
 
 /** Newest first. */
@@ -172,17 +173,15 @@ export function updateVideoSettings(
   if (description?.trim() === "") throw new Error("A video needs a description.");
   const changes = { title, description, formats: formats && validateFormats(formats), fps };
   patchVideoFile(videoFile(workspace, slug), present(changes));
-  if (title) {
-    const brief = getBrief(workspace, slug);
-    if (brief.title !== title.trim()) writeBriefFile(workspace, slug, { ...brief, title: title.trim() });
-  }
+  if (title) syncVideoToBrief(workspace, slug, title.trim());
   return summarise(workspace, slug);
 }
 
 export function updateVideoUIState(workspace: Workspace, slug: string, patch: Partial<VideoUIState>): void {
   const file = videoFile(workspace, slug);
   const stored = asPlainObject(readVideoFile(file).uiState);
-  patchVideoFile(file, { uiState: { ...stored, ...present(patch) } });
+  const uiState = { ...stored, ...present(patch) };
+  writeUnasked(workspace, videoPaths(slug).manifest, () => patchVideoFile(file, { uiState }));
 }
 
 const present = (patch: object): Json =>

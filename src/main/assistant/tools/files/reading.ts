@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { errorText } from "../../../../shared/base/errors.ts";
-import { extensionOf } from "../../../../shared/workspace/files.ts";
+import { assetKind, extensionOf } from "../../../../shared/workspace/files.ts";
 import { imageMediaType } from "../../../../shared/assistant/attachments.ts";
 import { modelImage } from "../../../media/index.ts";
-import { resolveInside } from "../../../workspace/index.ts";
+import { leadsInside, resolveInside } from "../../../workspace/index.ts";
 import { readSmallText, statOf } from "../../text-files.ts";
 import { normalisePath, requireOwnFile } from "../../paths.ts";
 import { errorOutput, pictureOutput } from "../model-output.ts";
@@ -27,9 +27,11 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
     }),
     execute({ path, recursive }) {
       refuseFile(workspace.root, path);
-      const entries = recursive
-        ? workspace.walk(path).map(({ path, size }) => ({ path, size }))
-        : workspace.listDir(path).map(({ path, kind, size }) => ({ path, kind, size }));
+      // Behind a link that leaves the workspace, media are all that the assistant may use.
+      const isOwn = leadsInside(workspace.root, path);
+      const entries = (recursive ? workspace.walk(path) : workspace.listDir(path))
+        .filter((entry) => isOwn || (entry.kind === "file" && assetKind(entry.name) !== "other"))
+        .map(({ path, kind, size }) => (recursive ? { path, size } : { path, kind, size }));
       return { entries: entries.slice(0, MOST_ENTRIES), truncated: entries.length > MOST_ENTRIES };
     },
   }),

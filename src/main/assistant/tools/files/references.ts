@@ -2,7 +2,7 @@
 import { posix } from "node:path";
 import { isComponentClip, listAllClips } from "../../../../shared/schema/index.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
-import { existsInside, type Workspace } from "../../../workspace/index.ts";
+import { existsInside, followLinks, leadsInside, type Workspace } from "../../../workspace/index.ts";
 import { orNull } from "../../texts.ts";
 
 export interface ComponentUse {
@@ -17,10 +17,11 @@ export function referencesTo(workspace: Workspace, path: string): ComponentUse[]
   if (!existsInside(workspace.root, path)) return [];
   return workspace.listVideos().flatMap(({ slug }) => {
     const manifest = videoPaths(slug).manifest;
+    if (!leadsInside(workspace.root, manifest)) return []; // A move would change it.
     const timeline = workspace.loadManifest(slug).manifest;
     const clips = (timeline ? listAllClips(timeline) : [])
       .filter(isComponentClip)
-      .filter((clip) => besideOf(manifest, clip.component) === path);
+      .filter(({ component }) => realName(workspace, besideOf(manifest, component)) === path);
     return clips.length > 0 ? [{ video: slug, manifest, clips }] : [];
   });
 }
@@ -40,6 +41,8 @@ export function importersOf(workspace: Workspace, path: string): string[] {
     .map((file) => file.path)
     .filter(imports);
 }
+
+const realName = ({ root }: Workspace, path: string) => orNull(() => followLinks(root, path));
 
 /** The workspace path of what a file refers to from its own folder. */
 const besideOf = (file: string, relative: string) => posix.join(posix.dirname(file), relative);
