@@ -24,7 +24,7 @@ export {
   resolveInside,
   toRel,
 } from "./paths.ts";
-export { freeName, placeFile } from "./place-file.ts";
+export { freeName, generatedPath, placeFile } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";
 export { isLink, removeLink, temporaryFor, writeFile, writeJson } from "./write-file.ts";

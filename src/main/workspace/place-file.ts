@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
-import { realPath } from "./paths.ts";
+import { leadsInside, realPath, resolveInside, toRel } from "./paths.ts";
+import type { Workspace } from "./workspace.ts";
 import { temporaryFor } from "./write-file.ts";
 
 /** Puts a file's whole content at the path that it is given. */
@@ -38,6 +39,16 @@ export const copyFrom =
     const now = new Date();
     await fs.promises.utimes(destination, now, now).catch(() => {}); // some network disks refuse
   };
+
+/**
+ * The path of a generated file whose fixed name is written again and again. The file there may be the user's own if it
+ * was moved there, or lies in a linked folder outside the workspace; then a taken name is counted on.
+ */
+export function generatedPath({ root, db, closed }: Workspace, rel: string): string {
+  const wasMoved = !closed && db.getReview(rel)?.movedFrom;
+  if (!wasMoved && leadsInside(root, path.posix.dirname(rel))) return rel;
+  return toRel(root, freeName(resolveInside(root, rel)));
+}
 
 /** The wanted name, or the next free one after it. A link to nothing takes its name too. */
 export function freeName(wanted: string): string {

@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hasLinks, isPosix } from "../../../tests/system.ts";
-import { metaFolder, metaPath, Workspace } from "./index.ts";
+import { generatedPath, metaFolder, metaPath, Workspace } from "./index.ts";
 
 let place: string;
 let root: string;
@@ -110,6 +110,17 @@ test.runIf(hasLinks)(
     expect(outsideFiles()).toEqual({ ...before, "video.json": JSON.stringify({ title: "Mine" }, null, 2) });
   },
 );
+
+test.runIf(hasLinks)("a generated file of a fixed name replaces none of the user's own", () => {
+  const workspace = open();
+  fs.writeFileSync(at("assets/audio/song.wav"), "");
+  expect(generatedPath(workspace, "assets/audio/song.wav")).toBe("assets/audio/song.wav");
+  workspace.db.ensureReviewBaseline({ path: "assets/audio/song.wav", baseline: null, conversationId: null });
+  workspace.db.setReviewOrigin("assets/audio/song.wav", "song.wav");
+  expect(generatedPath(workspace, "assets/audio/song.wav")).toBe("assets/audio/song-2.wav");
+  fs.symlinkSync(outside(), vacated("assets/video"));
+  expect(generatedPath(workspace, "assets/video/song.wav")).toBe("assets/video/song-2.wav");
+});
 
 test.runIf(hasLinks)("a save creates no file through a link to nothing", () => {
   fs.symlinkSync(outside("new.sh"), vacated("videos/demo/storyboard.json"));

@@ -7,7 +7,7 @@ import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { failure } from "../../media/index.ts";
 import { renderStill } from "../../render/index.ts";
 import { diagnosticsFor } from "../../studio/index.ts";
-import { removeLink, resolveInside, writeFile } from "../../workspace/index.ts";
+import { generatedPath, removeLink, resolveInside, writeFile } from "../../workspace/index.ts";
 import { requireOwnFile } from "../paths.ts";
 import { errorOutput, pictureOutput } from "./model-output.ts";
 import { requireVideo, tool, videoInput, type ToolContext } from "./tool.ts";
@@ -85,7 +85,7 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
           maxWidth: STILL_WIDTH,
         };
         const { png, errors, ...still } = await renderStill(wanted);
-        const path = writes.outputPath(stillPath(video, still.frame, format));
+        const path = generatedPath(workspace, writes.outputPath(stillPath(video, still.frame, format)));
         return await writes.exclusive([path], () => {
           const file = resolveInside(workspace.root, path);
           fs.mkdirSync(dirname(file), { recursive: true });

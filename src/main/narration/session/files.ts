@@ -6,7 +6,14 @@ import fs from "node:fs";
 import path from "node:path";
 import { alignmentPathFor } from "../../../shared/transcript.ts";
 import type { ScriptSection } from "../../../shared/workspace/script.ts";
-import { isFolderName, isLink, resolveInside, writeJson, type Workspace } from "../../workspace/index.ts";
+import {
+  isFolderName,
+  isLink,
+  leadsInside,
+  resolveInside,
+  writeJson,
+  type Workspace,
+} from "../../workspace/index.ts";
 
 /** Returns workspace paths. Throws for an id that isn't one plain name. */
 export function narrationPaths(slug: string) {
@@ -71,11 +78,16 @@ export function writeRecord(workspace: Workspace, file: string, record: unknown)
   writeJson(absolute, record);
 }
 
-/** Deletes files and folders. One that can't be deleted stays: nothing refers to it any more. */
+/**
+ * Deletes files and folders. One that can't be deleted stays: nothing refers to it any more. So does one in a linked
+ * folder outside the workspace, where it may be the user's own.
+ */
 export function removeFiles(workspace: Workspace, files: readonly string[]): void {
   for (const file of files) {
     try {
-      fs.rmSync(writablePath(workspace, file), { recursive: true, force: true });
+      const absolute = writablePath(workspace, file);
+      if (!leadsInside(workspace.root, path.posix.dirname(file))) continue;
+      fs.rmSync(absolute, { recursive: true, force: true });
     } catch (error) {
       console.error("[narration]", error);
     }

@@ -3,6 +3,7 @@ import path from "node:path";
 import { alignmentPathFor, wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
 import { speakerMode, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
 import {
+  generatedPath,
   isFolderName,
   MEDIA_FOLDERS,
   removeLink,
@@ -29,7 +30,7 @@ export async function narrateSection(workspace: Workspace, slug: string, section
   // A take that was committed meanwhile has the same file name, so check again. Nothing waits from here on.
   const script = workspace.getScript(slug);
   const current = voicedSection(script, sectionId).section;
-  const audio = `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`;
+  const audio = generatedPath(workspace, `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`);
   const sidecar = alignmentPathFor({ audio });
   const file = resolveInside(workspace.root, audio);
   fs.mkdirSync(path.dirname(file), { recursive: true });
