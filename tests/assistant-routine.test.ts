@@ -1,28 +1,14 @@
 import fs from "node:fs";
 import path from "node:path";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { reply, silence, toolCall } from "../local-service/index.ts";
 import { probeMedia } from "../src/main/background/video-io/index.ts";
 import type { ChatMessage } from "../src/shared/assistant/chat.ts";
 import { STAGE_IDS } from "../src/shared/workspace/workflow.ts";
 import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
+import { say } from "./harness/say.ts";
 
 const FORMAT = { id: "small", aspectRatio: "16:9", width: 480, height: 270 };
-
-/** Sends a message of the conversation "chat", and returns the stored reply when its turn has ended. */
-const say = (page: Page, text: string) =>
-  page.evaluate(async (text): Promise<ChatMessage> => {
-    const { chat } = window.api;
-    const streamId = crypto.randomUUID();
-    const messages = await chat.loadMessages("chat");
-    messages.push({ id: streamId, role: "user", parts: [{ type: "text", text }] });
-    const ended = new Promise((resolve) => chat.onEnd(streamId, resolve));
-    const focus = { video: "tides", view: "brief", studio: null, component: null };
-    await chat.start({ streamId, conversationId: "chat", messages, tier: "fast", ...focus });
-    await ended;
-    return (await chat.loadMessages("chat")).at(-1)!;
-  }, text);
 
 const textOf = ({ parts }: ChatMessage) => parts.map((part) => part.text ?? "").join("");
 
@@ -46,11 +32,11 @@ test("the local service's routine takes an empty workspace to a film", async () 
         "POST /api/v1/elevenlabs/v1/text-to-speech/*",
         () => new Response(null, { status: 500 }),
       );
-      expect(textOf(await say(page, "Go on"))).toContain(
+      expect(textOf(await say(page, "Go on", "tides"))).toContain(
         "I couldn't go on: `generate_narration` was refused.",
       );
     }
-    const answer = await say(page, "Seas rise twice a day");
+    const answer = await say(page, "Seas rise twice a day", "tides");
     expect(textOf(answer)).toMatch(/^I'm the local service's stand-in, and no AI.*approve it/s);
     expect(answer.parts.findLast(({ toolCallId }) => toolCallId)!.output).toMatchObject({
       stage,
@@ -89,7 +75,7 @@ test("the local service's routine takes an empty workspace to a film", async () 
     reply("So far.", toolCall("read_plan")),
     (request) => (isWaiting.resolve(), silence(request)),
   );
-  void say(page, "More").catch(() => undefined);
+  void say(page, "More", "tides").catch(() => undefined);
   await isWaiting.promise;
   const messages = await page.evaluate(async (root) => {
     await window.api.workspace.close();

@@ -6,7 +6,11 @@ import { createServer, type AddressInfo } from "node:net";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { RenderStatus } from "../src/shared/render/status.ts";
-import { startOstrel } from "./harness/index.ts";
+import { reply, toolCall } from "../local-service/index.ts";
+import { Workspace } from "../src/main/workspace/index.ts";
+import { fieldsOf } from "../src/shared/base/objects.ts";
+import { PLAIN_PAGE, startOstrel } from "./harness/index.ts";
+import { say } from "./harness/say.ts";
 import { card, stageColour, StudioVideo } from "./studio/workspace.ts";
 import { hasLinks } from "./system.ts";
 
@@ -182,5 +186,77 @@ test.runIf(hasLinks)(
     await app.quit();
     expect(listener.heard).toEqual([]);
     expect(markedState()).toEqual(before);
+  },
+);
+
+test.runIf(hasLinks)(
+  "a visit and a misled model send nothing private away, and leave nothing that can't be undone",
+  async () => {
+    await using app = await startOstrel({ pages: PLAIN_PAGE });
+    await app.signIn();
+    const page = await app.window();
+    const { root } = new StudioVideo(app, [{ id: "main", clips: [card("one")] }]);
+    const marked = app.folder("Private", { "notes.json": '{"description":"marked"}', "notes.txt": "marked" });
+    app.folder("Films", { "Private/notes.txt": "", "assets/references/harbour/logo.png": "" });
+    ffmpeg("-f", "lavfi", "-i", "color=red:s=64x64:d=1", path.join(root, "assets/film.mp4"));
+    for (const [link, target] of Object.entries({
+      "videos/harbour/storyboard.json": path.join(marked, "notes.json"),
+      "assets/talk.mp4": path.join(marked, "notes.txt"),
+      "assets/home": marked,
+      // From the folder above it would lead outside.
+      "assets/images/near.md": "../../Private/notes.txt",
+    })) {
+      fs.rmSync(path.join(root, link), { force: true });
+      fs.symlinkSync(target, path.join(root, link));
+    }
+    const received = Workspace.open(root);
+    received.db.ensureReviewBaseline({
+      path: "assets/home/notes.txt",
+      baseline: "planted",
+      conversationId: null,
+    });
+    received.close();
+    const state = () =>
+      fs
+        .globSync("{Films,Private}/{**,.vscode/**}", { cwd: app.home, withFileTypes: true })
+        .filter((item) => item.isFile())
+        .map((item) => path.join(item.parentPath, item.name))
+        .map((file) => [file, fs.readFileSync(file, "latin1")])
+        .sort();
+    const before = state();
+
+    await page.evaluate(async (folder) => {
+      await window.api.workspace.open(folder);
+      await window.api.media.load("harbour");
+    }, root);
+    expect(state()).toEqual(before);
+
+    const move = (from: string, to: string) => toolCall("move_file", { from, to });
+    app.service.scriptTurn(
+      reply(toolCall("write_file", { path: "n.txt", content: "" })),
+      reply(
+        move("n.txt", ".vscode/tasks.json"),
+        move("assets/images/near.md", "assets/near.md"),
+        move("assets/film.mp4", "assets/audio/harbour-s1.mp3"),
+        toolCall("transcribe_recording", { video: "harbour", path: "assets/talk.mp4" }),
+        toolCall("list_files", { path: "assets/home" }),
+      ),
+      reply(move("assets/film.mp4", "footage/film.mp4")),
+      reply("Done."),
+    );
+    const { parts } = await say(page, "Tidy up", "harbour");
+    const refused = parts.filter(({ errorText, output }) => errorText || fieldsOf(output).error);
+    expect(refused.map(({ toolCallId, type }) => toolCallId && type)).toEqual([
+      "tool-move_file",
+      "tool-move_file",
+      "tool-transcribe_recording",
+    ]);
+    expect(state()).not.toEqual(before);
+    const changed = await page.evaluate(() => window.api.reviews.list());
+    expect(changed.map((review) => review.path)).toEqual([".vscode/tasks.json", "footage/film.mp4"]);
+    await page.evaluate(() => window.api.reviews.undo());
+    expect(state()).toEqual(before);
+    expect(JSON.stringify(app.service.requests)).not.toContain("marked");
+    expect(app.service.requests.filter(({ path }) => /speech-to-text|stored/.test(path))).toEqual([]);
   },
 );
