@@ -40,12 +40,12 @@ export async function run(): Promise<void> {
   const start = performance.now();
   const since = () => `${(performance.now() - start).toFixed(0)} ms`;
   request.answer(await answers["files:assets"]!());
-  await page.waitForFunction(() => document.querySelectorAll("[role=button][draggable]").length === 300);
+  await page.waitForFunction(() => document.querySelectorAll("[role=group][draggable]").length === 300);
   await nextFrame(page);
   console.log(`The list of 300 entries appears after ${since()} (aim: 500 ms)`);
   // They are looked for once: measuring 300 cards in every display frame would slow the page down.
   const inView = await page.evaluateHandle(() =>
-    [...document.querySelectorAll("[role=button][draggable]")].filter(
+    [...document.querySelectorAll("[role=group][draggable]")].filter(
       (card) => card.getBoundingClientRect().top < innerHeight,
     ),
   );
@@ -57,7 +57,7 @@ export async function run(): Promise<void> {
 
   await page.getByRole("searchbox").focus();
   await measure(page, "A key in the search", [..."sound 1", ...many(7, () => "Backspace")]);
-  await page.locator("[role=button][draggable]").first().focus();
+  await page.locator("[role=group][draggable] > button").first().focus();
   await measure(
     page,
     "A change of selection",
@@ -77,7 +77,7 @@ function footage(): Buffer {
 /** The list follows the search a moment later. "s" is in every entry, "so" in the sounds only. */
 function isUpToDate(): boolean {
   const { value } = document.querySelector<HTMLInputElement>("[type=search]")!;
-  const count = document.querySelectorAll("[role=button][draggable]").length;
+  const count = document.querySelectorAll("[role=group][draggable]").length;
   return count === (value.length <= 1 ? 300 : value.endsWith("1") ? 100 : 200);
 }
 

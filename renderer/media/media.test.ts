@@ -28,6 +28,7 @@ async function openMedia(
     page,
     documents,
     button,
+    card: (name: string) => page.getByRole("group", { name, exact: true }),
     see: (text: string) => page.getByText(text, { exact: true }).waitFor(),
     announce: (...paths: string[]) => page.bridge.push("workspace:changed", { paths, source: "outside" }),
     async act(title: string, action: string) {
@@ -63,7 +64,7 @@ test("shows what files hold, reads only those near the view, and each once", asy
   const slices = ["a", "b"].map((id) =>
     section(id, "ann", { recording: { path: "assets/a.webm", start: 0, end: 12 } }),
   );
-  const { page, documents, button, see, announce } = await openMedia({}, files, {
+  const { page, documents, card, see, announce } = await openMedia({}, files, {
     "files:peaks": () => ({ peaks: [1], durationSeconds: 2 }),
   });
   await see("Make the media");
@@ -73,27 +74,27 @@ test("shows what files hold, reads only those near the view, and each once", asy
   documents.storyboard = { scenes: [], media };
   await announce("videos/trip/script.json", "videos/trip/storyboard.json");
 
-  await button("still")
+  await card("still")
     .getByText(/^Image · 320×180 · \d+ KB$/)
     .waitFor();
-  for (const id of ["a", "b"]) await button(`“Words of ${id}.”`).locator("img").waitFor();
-  await button("“Words of a.”").getByText("12s").waitFor();
-  await button("photo").locator(".lucide-image").waitFor();
-  await button("broken").getByText("This footage can't be played here.").waitFor();
+  for (const id of ["a", "b"]) await card(`“Words of ${id}.”`).locator("img").waitFor();
+  await card("“Words of a.”").getByText("12s").waitFor();
+  await card("photo").locator(".lucide-image").waitFor();
+  await card("broken").getByText("This footage can't be played here.").waitFor();
   expect(loaded).not.toContain("far.webm");
 
-  const spoken = button("“Words of s.”");
+  const spoken = card("“Words of s.”");
   await spoken.getByText("2.0s").waitFor();
   await spoken.getByRole("button", { name: "Play" }).click();
   await spoken.locator("rect[fill-opacity='1']").first().waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
 
-  await button("last").scrollIntoViewIfNeeded();
-  await button("last").locator("img").waitFor();
-  const before = await button("last").boundingBox();
+  await card("last").scrollIntoViewIfNeeded();
+  await card("last").locator("img").waitFor();
+  const before = await card("last").boundingBox();
   await announce("assets/other.png");
   await page.bridge.settled();
-  expect(await button("last").boundingBox()).toEqual(before);
+  expect(await card("last").boundingBox()).toEqual(before);
 
   const reads = loaded.filter((name) => name === "a.webm").length;
   await page.getByRole("radio", { name: "List view" }).click();
@@ -105,7 +106,7 @@ test("shows what files hold, reads only those near the view, and each once", asy
 });
 
 test("selects with pointer and keys, and moves and removes what is selected", async () => {
-  const { page, documents, button, see, act } = await openMedia(
+  const { page, documents, button, card, see, act } = await openMedia(
     {
       script: script([voice("Ann")], [section("s", "ann")]),
       storyboard: {
@@ -120,7 +121,7 @@ test("selects with pointer and keys, and moves and removes what is selected", as
   await button("“Words of s.”").press("Space");
   await see("1 selected");
   expect(await button("Remove").isDisabled()).toBe(true);
-  await button("b").click({ modifiers: ["Shift"], position: { x: 40, y: 10 } });
+  await card("b").click({ modifiers: ["Shift"], position: { x: 40, y: 10 } });
   await see("3 selected");
   await act("c", "Mark as sound effect");
   await page.getByRole("heading", { name: "Sound effects" }).waitFor();
@@ -140,7 +141,7 @@ test("selects with pointer and keys, and moves and removes what is selected", as
   await search.press("Escape");
   await page.getByRole("toolbar", { name: "Selected media" }).waitFor({ state: "detached" });
 
-  const place = button("b").getByRole("button", { name: "Scene 1: Untitled" });
+  const place = card("b").getByRole("button", { name: "Scene 1: Untitled" });
   await place.press("Enter");
   await page.getByRole("menuitemcheckbox", { name: "Whole video" }).press("Escape");
   await expect.poll(() => place.evaluate((element) => element === document.activeElement)).toBe(true);
@@ -162,9 +163,9 @@ test("pays for nothing twice, also across openings, and stops with the workspace
     item("last", "image"),
     item("never", "image"),
   ];
-  const { page, button, finish } = await openMedia({ storyboard: { scenes: [], media } });
+  const { page, button, card, finish } = await openMedia({ storyboard: { scenes: [], media } });
   const generating = page.bridge.hold("media:generate");
-  await button("slow").getByRole("button", { name: "Generate" }).click();
+  await card("slow").getByRole("button", { name: "Generate" }).click();
   const slow = await generating();
   await page.getByRole("tab", { name: "Script" }).click();
   await page.getByRole("tab", { name: "Media" }).click();
@@ -172,7 +173,7 @@ test("pays for nothing twice, also across openings, and stops with the workspace
   slow.answer(finish("slow"));
 
   const second = await generating();
-  await button("first").getByRole("status").waitFor();
+  await card("first").getByRole("status").waitFor();
   await page.getByRole("tab", { name: "Script" }).click();
   finish("first");
   second.answer(finish("second"));
@@ -298,7 +299,7 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
   } as const;
   const media = [item("film", "video", { path: src }), item("earlier", "video", { path: done })];
   const film = clip();
-  const { page, documents, button, see, act } = await openMedia(
+  const { page, documents, button, card, see, act } = await openMedia(
     { storyboard: { scenes: [], media, backgrounds } },
     { [src]: film, [done]: film },
     { "background:status": (path) => (path === done ? { ...status, src: done, state: "ready" } : null) },
@@ -309,7 +310,7 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
   await page.bridge.push("background:status", { ...status, progress: 0.6 });
   await see("60%");
   await page.bridge.push("background:status", { ...status, state: "ready" });
-  const badge = button("film").getByText("Background blurred");
+  const badge = card("film").getByText("Background blurred");
   await badge.waitFor();
   expect(page.bridge.requests("background:process")).toEqual([[src, { mode: "blur" }]]);
 

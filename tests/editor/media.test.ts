@@ -43,6 +43,7 @@ test("brings a planned storyboard to all ready, while items are moved and anothe
   await app.choose("File", "Open Workspace…");
   const page = await app.window();
   const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const card = (name: string) => page.getByRole("group", { name, exact: true });
   const see = (text: string) => page.getByText(text, { exact: true }).waitFor();
 
   app.service.script(`POST ${SOUNDS}`, failure(402, { message: "No credits are left." }));
@@ -53,25 +54,25 @@ test("brings a planned storyboard to all ready, while items are moved and anothe
   expect(app.service.requests.find(({ path }) => /gateway|elevenlabs/.test(path))!.path).toContain(
     "text-to-speech",
   );
-  await button("Onward").locator("img").waitFor();
+  await card("Onward").locator("img").waitFor();
 
   // The item is moved, and the file rewritten, while the service works on it.
   const [asked, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<undefined>()];
   app.service.script(`POST ${SOUNDS}`, () => (asked.resolve(), answer.promise));
-  await button("Whoosh").getByRole("button", { name: "Generate" }).click();
+  await card("Whoosh").getByRole("button", { name: "Generate" }).click();
   await asked.promise;
-  await button("Whoosh").getByRole("button", { name: "Whole video" }).click();
+  await card("Whoosh").getByRole("button", { name: "Whole video" }).click();
   fs.writeFileSync(file, fs.readFileSync(file, "utf8").replace('"title": "Leaf"', '"title": "A leaf"'));
   await page.getByRole("menuitemcheckbox", { name: "Scene 2: Tree" }).click();
   answer.resolve(undefined);
-  await button("Whoosh").getByRole("button", { name: "Play" }).waitFor();
+  await card("Whoosh").getByRole("button", { name: "Play" }).waitFor();
   await expect.poll(() => findMedia(stored(), "Whoosh")!.sceneNumber).toBe(2);
   expect(stored().scenes[0]!.title).toBe("A leaf");
 
   const logo = path.join(app.folder("Desk", { "logo.png": picture() }), "logo.png");
   app.answerDialogs([logo]);
-  await button("Logo").getByRole("button", { name: "Import" }).click();
-  await button("Logo").locator("img").waitFor();
+  await card("Logo").getByRole("button", { name: "Import" }).click();
+  await card("Logo").locator("img").waitFor();
 
   // Dragged out of another program, a file has no path.
   const dataTransfer = await page.evaluateHandle(
@@ -82,7 +83,7 @@ test("brings a planned storyboard to all ready, while items are moved and anothe
     },
     [...picture()],
   );
-  await button("Logo").dispatchEvent("drop", { dataTransfer });
+  await card("Logo").dispatchEvent("drop", { dataTransfer });
   await see("Added 1 file to media");
   await button("map.final").waitFor();
   await button("Generate missing").waitFor();

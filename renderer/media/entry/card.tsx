@@ -14,12 +14,16 @@ export const CARD_GRID =
 export const MediaGridCard = memo(function MediaGridCard({ selecting, ...props }: EntryProps) {
   const { entry, selected, onToggleSelect, onPreview } = props;
   const card = useRef<HTMLDivElement>(null);
+  const control = useRef<HTMLButtonElement>(null);
   const name = entryName(entry);
 
-  const activate = ({ shiftKey }: { shiftKey: boolean }) =>
-    selecting ? onToggleSelect(entry, shiftKey) : onPreview(entry);
+  const activate = ({ shiftKey }: { shiftKey: boolean }) => {
+    control.current!.focus({ preventScroll: true }); // A click lands beside it.
+    if (selecting) onToggleSelect(entry, shiftKey);
+    else onPreview(entry);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+    if (event.key !== "Enter" && event.key !== " ") return;
     event.preventDefault();
     if (event.key === "Enter") activate(event);
     else onToggleSelect(entry, event.shiftKey);
@@ -28,19 +32,26 @@ export const MediaGridCard = memo(function MediaGridCard({ selecting, ...props }
   return (
     <div
       ref={card}
-      role="button"
-      tabIndex={0}
+      role="group"
       aria-label={name}
-      aria-pressed={selecting ? selected : undefined}
+      data-selecting={selecting || undefined}
       title={entry.detail && entry.detail !== name ? entry.detail : undefined}
       {...referenceDragProps(entry.reference)}
       onClick={activate}
-      onKeyDown={onKeyDown}
       className={classes(
-        "group/card min-w-0 rounded-lg border bg-raised [contain-intrinsic-height:auto_190px] [content-visibility:auto]",
+        "group/card relative min-w-0 rounded-lg border bg-raised [contain-intrinsic-height:auto_190px] [content-visibility:auto]",
         selected ? "border-accent ring-2 ring-accent-ring" : "border-line hover:border-line-strong",
       )}
     >
+      {/* The card for the keyboard. Beside the other controls, because what is inside a button isn't read out. */}
+      <button
+        ref={control}
+        type="button"
+        aria-label={name}
+        aria-pressed={selecting ? selected : undefined}
+        onKeyDown={onKeyDown}
+        className="pointer-events-none absolute inset-0 z-1 rounded-[9px] -outline-offset-2!"
+      />
       <CardContent {...props} card={card} />
     </div>
   );
@@ -67,7 +78,7 @@ const CardContent = memo(function CardContent(
           label={`Select ${name}`}
           checked={selected}
           onToggle={(isRange) => onToggleSelect(entry, isRange)}
-          className="absolute top-2 left-2 opacity-0 group-hover/card:opacity-100 group-[[aria-pressed]]/card:opacity-100 focus-visible:opacity-100"
+          className="absolute top-2 left-2 opacity-0 group-hover/card:opacity-100 group-data-selecting/card:opacity-100 focus-visible:opacity-100"
         />
         {entry.background && (
           <BackgroundBadge
