@@ -7,6 +7,8 @@ import "./styles/index.css";
 
 /** Shows a screen with what every page has around it: the theme, the tooltips' shared delay and the notices. */
 export function showPage(screen: ReactNode) {
+  // "Select all" outside a text would mean the whole page.
+  addEventListener("selectstart", (event) => event.target === document.body && event.preventDefault());
   // Caught or not, a fault is reported.
   createRoot(document.getElementById("root")!, { onCaughtError: reportError }).render(
     <StrictMode>

@@ -40,7 +40,9 @@ test("the history stops a turn and loses nothing of it; the menu fills the compo
   const { page, panel, composer, button, send, nextTurn } = await openChat();
   await send("Hello");
   await (await nextTurn()).write(...says("So far"));
-  await panel.getByText("So far").waitFor();
+  await panel.getByText("So far").click();
+  await page.keyboard.press("Control+a");
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe("");
   await button("History").click();
   await panel.getByText("No conversations yet").waitFor();
   await page.bridge.received("chat:abort");
