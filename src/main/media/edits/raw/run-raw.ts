@@ -52,7 +52,7 @@ export const runRawFfmpeg = ({
     const made = await produceNew({ root, rel }, async (file) => {
       const scratch = path.join(path.dirname(file), "scratch");
       fs.mkdirSync(scratch);
-      const named = filters.flatMap(filterFiles);
+      const named = [...new Set(filters.flatMap(filterFiles))];
       await fillScratch(scratch, root, named);
       const files = sources.flatMap(({ abs }) => inputArgs(abs));
       // Relative, so that a "%" in the workspace's own path can't make it a pattern.
