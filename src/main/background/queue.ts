@@ -1,4 +1,4 @@
-import { writeErrorText } from "../../shared/base/errors.ts";
+import { errorText } from "../../shared/base/errors.ts";
 import { Listeners } from "../../shared/base/listeners.ts";
 import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
 import { cancelled, untilCancelled } from "./cancellation.ts";
@@ -158,7 +158,7 @@ export class JobQueue {
     const run = () => task.run(signal, (state) => !signal.aborted && this.#emit(task, state));
     const failure = await run()
       .catch((error) => (signal.aborted ? Promise.reject(error) : run())) // One silent retry.
-      .then(() => null, writeErrorText);
+      .then(() => null, errorText);
     this.#active = null;
     if (failure === null) {
       if (!task.range) this.generation++;

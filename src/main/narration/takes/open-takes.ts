@@ -1,6 +1,6 @@
 /** Takes that are being spoken. They stream into part files, and reach the session only when they are finished. */
 import { randomBytes } from "node:crypto";
-import { isDiskFull, writeErrorText } from "../../../shared/base/errors.ts";
+import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
 import type { BeginTakeInput, FinishedTake } from "../../../shared/narration/session.ts";
 import { EMPTY_EDITS, storedEdits } from "../../../shared/narration/take-edits.ts";
 import { hasAudioStream, inputArgs, probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
@@ -98,7 +98,7 @@ export async function finishTake(takeId: string): Promise<FinishedTake> {
       // A part that couldn't be written whole fails in other words, and for good.
       if (!isDiskFull(error)) throw error;
       register(take);
-      return { unsaved: writeErrorText(error) };
+      return { unsaved: errorText(error) };
     },
   );
   return beforeQuitting(saving.finally(() => openTakes.has(takeId) || removeParts(take)));

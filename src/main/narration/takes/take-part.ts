@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
-import { writeErrorText } from "../../../shared/base/errors.ts";
+import { errorText } from "../../../shared/base/errors.ts";
 import { metaFolder, metaPath } from "../../workspace/index.ts";
 
 const FOLDER = "tmp/narration";
@@ -41,7 +41,7 @@ export class TakePart {
 }
 
 function explain(cause: unknown): never {
-  throw new Error(`The recording couldn't be saved. ${writeErrorText(cause)}`, { cause });
+  throw new Error(`The recording couldn't be saved. ${errorText(cause)}`, { cause });
 }
 
 /** Deletes the parts of takes that an earlier run of the app never finished. */

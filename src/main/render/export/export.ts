@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
 import { dirname } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
-import { writeErrorText } from "../../../shared/base/errors.ts";
+import { errorText } from "../../../shared/base/errors.ts";
 import { SerialQueue } from "../../../shared/base/serial-queue.ts";
 import type { StageError } from "../../../shared/stage-protocol.ts";
 import { keepReachable } from "../../protocols/index.ts";
@@ -59,7 +59,7 @@ async function render(job: ExportJob): Promise<void> {
       sendStatus({ state: "done", video, outputs: [job.outputPath] });
     } catch (error) {
       if (signal.aborted) sendStatus({ state: "idle" });
-      else sendStatus({ state: "error", video, message: writeErrorText(error, dirname(job.outputPath)) });
+      else sendStatus({ state: "error", video, message: errorText(error, dirname(job.outputPath)) });
     }
     running = null;
   } catch (error) {

@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
-import { isDiskFull, writeErrorText } from "../../../shared/base/errors.ts";
+import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
 import { hashString } from "../../../shared/base/hash.ts";
 import { metaFolder, resolveInside } from "../../workspace/index.ts";
 import { inputArgs, KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
@@ -52,7 +52,7 @@ async function make(output: string, args: string[]): Promise<void> {
     fs.renameSync(temporary, output);
   } catch (error) {
     fs.rmSync(temporary, { force: true });
-    throw isDiskFull(error) ? new Error(writeErrorText(error, path.dirname(output))) : error;
+    throw isDiskFull(error) ? new Error(errorText(error, path.dirname(output))) : error;
   }
   pruneCache(path.dirname(output));
 }
