@@ -29,6 +29,14 @@ const root = await folderOfSources({
   ],
   "pause.wav": ["sine=440:d=2,volume=0:enable='lt(t,1)'[a]"],
   "silent.wav": ["anullsrc=d=1[a]"],
+  // Like a word with a hard first sound.
+  "word.wav": ["aevalsrc='0.08*sin(440*2*PI*t)+0.8*between(t,0.5,0.5002)':d=1.5[a]"],
+  // Its sound is heard from 0.4 to 1 s.
+  "delayed.mp4": [`nullsrc=s=176x96:r=10:d=2,${BARS_FILTER}[v];sine=440:d=0.6,asetpts=PTS+0.4/TB[a]`],
+  "browser.webm": [
+    "testsrc=s=64x64:r=30:d=1,settb=1/1000,setpts='PTS+mod(N*N*7,23)'[v]",
+    ..."-c:v libvpx -fps_mode passthrough -enc_time_base 1:1000".split(" "),
+  ],
 });
 afterAll(() => fs.rmSync(root, { recursive: true }));
 
@@ -45,6 +53,16 @@ const [CLIP, TALL, SHORT_SOUND, GIF, STILL, SONG, PAUSE] = [
 await sharp({ create: { width: 64, height: 32, channels: 3, background: "red" } })
   .withMetadata({ orientation: 6 })
   .toFile(inRoot("assets/turned.jpg"));
+await sharp(
+  Buffer.from('<svg width="64" height="64"><rect x="16" width="32" height="64" fill="#e07020"/></svg>'),
+)
+  .png({ palette: true })
+  .toFile(inRoot("assets/logo.png"));
+// A browser's recording has no rate: its element becomes a void one.
+const recording = fs.readFileSync(inRoot("assets/browser.webm"));
+const rate = recording.indexOf(Buffer.from("23e38384", "hex"));
+if (rate > 0) recording.writeUInt16BE(0xec86, rate);
+fs.writeFileSync(inRoot("assets/browser.webm"), recording);
 const workFiles = () => fs.globSync(".ostrel/cache/media-work/{.*,*}", { cwd: root });
 
 type Edit = z.input<typeof mediaOperationSchema>;
@@ -210,8 +228,62 @@ test("a sound that ends before its picture keeps everything after it in step", a
   ]);
 });
 
-test("a loudness target is met", async () => {
-  const { path } = await edit({ operation: "audio_clean", input: CLIP, normalizeLufs: -16 });
+const LATE = "assets/delayed.mp4";
+test.for<[Edit, [on: number, off: number][]]>([
+  [
+    { operation: "concat", inputs: [LATE, LATE] },
+    [
+      [0.4, 1],
+      [2.4, 3],
+    ],
+  ],
+  [
+    { operation: "concat", inputs: [LATE, LATE], transition: "fade", transitionSeconds: 0.2 },
+    [
+      [0.4, 1],
+      [2.2, 2.8],
+    ],
+  ],
+  [{ operation: "speed", input: LATE, factor: 2 }, [[0.2, 0.5]]],
+  [{ operation: "reverse", input: LATE }, [[1, 1.6]]],
+  [
+    { operation: "loop", input: LATE, count: 3 },
+    [
+      [0.4, 1],
+      [2.4, 3],
+      [4.4, 5],
+    ],
+  ],
+  [{ operation: "replace_audio", input: LATE, audio: "assets/silent.wav", mode: "mix" }, [[0.4, 1]]],
+  [{ operation: "extract_audio", input: LATE, start: 0.2 }, [[0.2, 0.8]]],
+])("a sound that begins late and ends early stays in step: %j", async ([op, heard]) => {
+  const { path, info } = await edit(op);
+  const level = soundOf(inRoot(path));
+  for (const [on, off] of heard) {
+    const around = [on - 0.06, on + 0.06, off - 0.06, off + 0.06];
+    expect(around.map((second) => level(440, second) > 0.02)).toEqual([false, true, true, false]);
+  }
+  if (op.operation === "loop") {
+    const frames = Array.from({ length: 60 }, (_, frame) => frame % 20);
+    expect([barNumbers(inRoot(path)), info!.duration]).toEqual([frames, 6]);
+  }
+});
+
+test("a recording without a frame rate gets an ordinary one", async () => {
+  const { info } = await edit({ operation: "convert", input: "assets/browser.webm", format: "mp4" });
+  expect(info!.streams).toMatchObject([{ fps: 30 }]);
+});
+
+test("a picture with a palette keeps its colours and transparency", async () => {
+  const { path } = await edit({ operation: "transform", input: "assets/logo.png", width: 32 });
+  const { data, info } = await sharp(inRoot(path)).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  expect(info.width).toBe(32);
+  expect(data[3]).toBe(0);
+  expect([...data.subarray(16 * 4, 17 * 4)]).toEqual([0xe0, 0x70, 0x20, 255]);
+});
+
+test.each([CLIP, "assets/word.wav"])("the loudness target of %s is met", async (input) => {
+  const { path } = await edit({ operation: "audio_clean", input, normalizeLufs: -16 });
   const { loudness } = await analyzeMedia({ root, input: path, checks: ["loudness"] });
   expect(loudness!.integratedLufs).toBeCloseTo(-16, 0);
 });
@@ -263,6 +335,7 @@ describe("what can't be done gets a sentence, and writes nothing", () => {
       "FFmpeg finished without writing a file.",
     ],
     [{ operation: "frames", input: CLIP, times: [9] }, "No frames were written."],
+    [{ operation: "frames", input: CLIP, times: [9], format: "jpg" }, "No frames were written."],
     [
       { operation: "transform", input: CLIP, crop: { x: 0, y: 0, width: 999, height: 2 } },
       "The crop is larger than clip.mp4 (176×96).",

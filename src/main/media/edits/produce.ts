@@ -20,7 +20,7 @@ export async function produceNew(
   await using work = await temporaryFileIn(metaFolder(root, "cache/media-work"), "job");
   const output = path.join(work.path, isFolder ? "frames" : `output.${extOf(rel)}`);
   fs.mkdirSync(isFolder ? output : work.path, { recursive: true });
-  await write(output, path.join(work.path, "motion.trf"));
+  await write(output, path.join(work.path, "pass"));
 
   if (isFolder && fs.readdirSync(output).length === 0) {
     throw new OperationError("No frames were written. Check the times are inside the clip.");

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { ffmpegPath } from "../ffmpeg/index.ts";
+import { ffmpegPath, KEEP_TIMES } from "../ffmpeg/index.ts";
 
 const decode = (file: string, ...args: string[]): Buffer =>
   execFileSync(ffmpegPath(), ["-v", "error", "-i", file, ...args, "-"], { maxBuffer: 1e9 });
@@ -34,7 +34,16 @@ const RATE = 16_000;
 
 /** Returns how loud one pitch is in a film's sound around a second: 1 for a full tone. */
 export function soundOf(file: string): (hertz: number, second: number) => number {
-  const bytes = decode(file, "-vn", "-af", "pan=mono|c0=c0", "-ar", String(RATE), "-f", "f32le");
+  const bytes = decode(
+    file,
+    "-vn",
+    "-af",
+    `${KEEP_TIMES},pan=mono|c0=c0`,
+    "-ar",
+    String(RATE),
+    "-f",
+    "f32le",
+  );
   const samples = new Float32Array(bytes.buffer, bytes.byteOffset, bytes.length / 4);
   return (hertz, second) => {
     const length = RATE / 20;

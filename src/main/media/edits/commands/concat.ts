@@ -2,7 +2,16 @@ import type { Operation } from "../../../../shared/media/edit-requests.ts";
 import { inputArgs } from "../../../render/ffmpeg/index.ts";
 import { needDuration, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import { even, short, STEREO, when, type Build, type BuildContext } from "./arguments.ts";
+import {
+  even,
+  rateOf,
+  short,
+  STEREO,
+  when,
+  wholeLength,
+  type Build,
+  type BuildContext,
+} from "./arguments.ts";
 import { encodeArgs } from "./encoders.ts";
 
 /** Joins clips, or sounds, after bringing all of them to one size, frame rate and sound format. */
@@ -20,31 +29,25 @@ export function concat(op: Operation<"concat">, { inputs, source, ext, output }:
     throw new OperationError(`Every clip must be longer than the ${overlap}s transition.`);
   }
 
-  // Transitions are placed by the clips' lengths, so a sound or picture that ends early is drawn out to its clip's.
-  const statements: string[] = [];
-  if (audio) {
-    for (const [index, { info }] of inputs.entries()) {
-      const length = short(durations[index]!);
-      const filters = info.hasAudio
-        ? [`[${index}:a]${STEREO}`, "asetpts=PTS-STARTPTS", ...when(overlap, `apad=whole_dur=${length}`)]
-        : ["anullsrc=r=48000:cl=stereo", `atrim=0:${length}`];
-      statements.push(`${filters.join(",")}[a${index}]`);
-    }
-  }
-  if (video) {
-    const first = pictureOf(source)!;
-    const box = `${even(op.width ?? first.width)}:${even(op.height ?? first.height)}`;
-    for (const [index, duration] of durations.entries()) {
-      const filters = [
-        `[${index}:V:0]setpts=PTS-STARTPTS`,
-        `scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos,pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
-        `fps=${short(op.fps ?? first.fps ?? 30)}`,
-        ...when(overlap, "tpad=stop=-1:stop_mode=clone", `trim=duration=${short(duration)}`),
-        "format=yuv420p,settb=AVTB",
-      ];
-      statements.push(`${filters.join(",")}[v${index}]`);
-    }
-  }
+  const first = pictureOf(source);
+  const box = `${even(op.width ?? first?.width ?? 0)}:${even(op.height ?? first?.height ?? 0)}`;
+  // Clips are placed by their lengths, so a sound or picture that ends early is drawn out to its clip's.
+  const statements = inputs.flatMap(({ info }, index) => {
+    const whole = wholeLength(durations[index]!, op.fps ?? rateOf(source));
+    const sound = info.hasAudio
+      ? [`[${index}:a]${STEREO}`, ...whole.audio]
+      : ["anullsrc=r=48000:cl=stereo", `atrim=0:${short(durations[index]!)}`];
+    const picture = [
+      `[${index}:V:0]scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos`,
+      `pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
+      ...whole.video,
+      "format=yuv420p,settb=AVTB",
+    ];
+    return [
+      ...when(audio, `${sound.join(",")}[a${index}]`),
+      ...when(video, `${picture.join(",")}[v${index}]`),
+    ];
+  });
 
   const streams = [...when(video, "v"), ...when(audio, "a")];
   if (overlap) statements.push(...transitions(op, durations, streams));

@@ -1,9 +1,19 @@
 import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { inputArgs, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { nameOf, needAudio, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import { chain, even, evenSides, short, slice, when, type Build, type BuildContext } from "./arguments.ts";
+import {
+  chain,
+  even,
+  encodable,
+  short,
+  slice,
+  when,
+  withoutPalette,
+  type Build,
+  type BuildContext,
+} from "./arguments.ts";
 import { encodeArgs } from "./encoders.ts";
 
 export function convert(op: Operation<"convert">, context: BuildContext): Build {
@@ -48,11 +58,15 @@ function plain({ fps, width, quality, codec }: Operation<"convert">, context: Bu
   const { source, ext } = context;
   const kind = kindOfExt(ext);
   const filters = [
+    ...encodable(context),
     ...(fps && kind === "video" ? [`fps=${short(fps)}`] : []),
-    ...(width && kind !== "audio" ? [`scale=${even(width)}:-2:flags=lanczos`] : evenSides(context)),
+    ...(width && kind !== "audio"
+      ? [...withoutPalette(source), `scale=${even(width)}:-2:flags=lanczos`]
+      : []),
   ];
   return [
     ...chain("-vf", filters),
+    ...(kind === "audio" ? chain("-af", [KEEP_TIMES]) : []),
     ...encodeArgs(ext, { video: true, audio: source.info.hasAudio, quality, codec }),
   ];
 }

@@ -3,7 +3,7 @@ import type { Operation } from "../../../../shared/media/edit-requests.ts";
 import { AAC_ARGS, H264_ARGS } from "../../../render/ffmpeg/index.ts";
 import { nameOf, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import { chain, evenSides, keepsFormat, when, type BuildContext } from "./arguments.ts";
+import { chain, encodable, keepsFormat, when, type BuildContext } from "./arguments.ts";
 
 type Encoding = Partial<Pick<Operation<"convert">, "quality" | "codec">>;
 
@@ -16,7 +16,7 @@ const CRF = {
   h264: { medium: "23", small: "28" },
 };
 
-function videoCodec(ext: string, { quality = "high", codec }: Encoding = {}): readonly string[] {
+export function videoCodec(ext: string, { quality = "high", codec }: Encoding = {}): readonly string[] {
   const playable = ["-pix_fmt", "yuv420p"];
   if (ext === "webm")
     return ["-c:v", "libvpx-vp9", "-crf", CRF.vp9[quality], "-b:v", "0", "-row-mt", "1", ...playable];
@@ -65,7 +65,7 @@ export function encodeAsSource(
   if (!video && !audio)
     throw new OperationError(`${nameOf(source)} has no moving picture; use still_to_video for an image.`);
   return [
-    ...(video ? chain("-vf", [...evenSides(context), ...(filters.video ?? [])]) : []),
+    ...(video ? chain("-vf", [...encodable(context), ...(filters.video ?? [])]) : []),
     ...(audio ? chain("-af", filters.audio ?? []) : []),
     ...encodeArgs(ext, { video, audio }),
     output,
@@ -80,6 +80,6 @@ export function keepPicture(context: BuildContext): string[] {
   return [
     "-map",
     "0:V:0",
-    ...(canCopy ? ["-c:v", "copy"] : [...chain("-vf", evenSides(context)), ...videoCodec(ext)]),
+    ...(canCopy ? ["-c:v", "copy"] : [...chain("-vf", encodable(context)), ...videoCodec(ext)]),
   ];
 }

@@ -11,7 +11,9 @@ import {
   even,
   filterValue,
   short,
+  steadyRate,
   when,
+  withoutPalette,
   type Build,
   type BuildContext,
 } from "./arguments.ts";
@@ -20,7 +22,8 @@ import { encodeArgs } from "./encoders.ts";
 const ROTATIONS = { 0: [], 90: ["transpose=clock"], 180: ["hflip", "vflip"], 270: ["transpose=cclock"] };
 const FLIPS = { none: [], horizontal: ["hflip"], vertical: ["vflip"] };
 
-export function transform(op: Operation<"transform">, { source, ext, output }: BuildContext): Build {
+export function transform(op: Operation<"transform">, context: BuildContext): Build {
+  const { source, ext, output } = context;
   const picture = pictureOf(source);
   if (!picture) throw new OperationError(`${nameOf(source)} has no picture to transform.`);
   if (op.crop && (op.crop.width > picture.width || op.crop.height > picture.height)) {
@@ -34,7 +37,12 @@ export function transform(op: Operation<"transform">, { source, ext, output }: B
   const isVideo = kindOfExt(ext) === "video";
   const pass = [
     ...inputArgs(source.abs),
-    ...chain("-vf", [...filters, ...when(isVideo, CROP_TO_EVEN)]),
+    ...chain("-vf", [
+      ...steadyRate(context),
+      ...withoutPalette(source),
+      ...filters,
+      ...when(isVideo, CROP_TO_EVEN),
+    ]),
     ...[...encodeArgs(ext, { video: true, audio: source.info.hasAudio }), output],
   ];
   return { passes: [pass], duration: isVideo ? source.info.duration : null };
@@ -76,7 +84,9 @@ export function frames(
   if (times?.length) {
     const passes = times.slice(0, maxFrames).map((time, index) => {
       const name = `frame-${String(index + 1).padStart(3, "0")}-${short(time).replace(".", "_")}s.${format}`;
-      return ["-ss", short(time), ...input, ...encodeArgs(format), path.join(output, name)];
+      // With the format, ffmpeg from version 7 on ends in good order where no frame follows a seek.
+      const jpeg = when(format === "jpg", "-pix_fmt", "yuvj420p");
+      return ["-ss", short(time), ...input, ...encodeArgs(format), ...jpeg, path.join(output, name)];
     });
     return { passes, duration: null };
   }
@@ -119,17 +129,15 @@ function cameraMove(motion: Operation<"still_to_video">["motion"], frameCount: n
   return `z='${zoom}':x='(iw-iw/zoom)*${across}':y='ih/2-(ih/zoom/2)'`;
 }
 
-export function stabilize(
-  { smoothing }: Operation<"stabilize">,
-  { source, ext, output, workFile }: BuildContext,
-): Build {
+export function stabilize({ smoothing }: Operation<"stabilize">, context: BuildContext): Build {
+  const { source, ext, output, workFile } = context;
   needVideo(source, "stabilize");
   const motion = filterValue(workFile);
   // Both passes must see the same picture, in a format that the stabiliser reads.
   const read = (filters: string) => [
     ...inputArgs(source.abs),
     "-vf",
-    `${CROP_TO_EVEN},format=yuv420p,${filters}`,
+    [...steadyRate(context), CROP_TO_EVEN, "format=yuv420p", filters].join(","),
   ];
   const passes = [
     [...read(`vidstabdetect=shakiness=6:accuracy=15:result=${motion}`), "-f", "null", "-"],

@@ -1,12 +1,14 @@
 /** Operations on a file's sound. */
 import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { delay, inputArgs } from "../../../render/ffmpeg/index.ts";
+import { limiter } from "../../../../shared/narration/cleanup.ts";
+import type { LoudnessMeasurement } from "../../../../shared/narration/loudness.ts";
+import { delay, inputArgs, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { needAudio, needDuration, needVideo, type ResolvedInput } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
 import {
   chain,
-  evenSides,
+  encodable,
   keepsFormat,
   short,
   slice,
@@ -26,6 +28,7 @@ export function extractAudio(op: Operation<"extract_audio">, { source, ext, outp
     ...cut.after,
     "-map",
     "0:a:0",
+    ...chain("-af", [KEEP_TIMES]),
     ...encodeArgs(ext),
     output,
   ];
@@ -37,7 +40,7 @@ export function removeAudio(context: BuildContext): Build {
   needVideo(source, "remove_audio");
   const encoding = keepsFormat(context)
     ? ["-c:v", "copy", "-an", "-sn", "-dn"]
-    : [...chain("-vf", evenSides(context)), ...encodeArgs(ext, { video: true })];
+    : [...chain("-vf", encodable(context)), ...encodeArgs(ext, { video: true })];
   return {
     passes: [[...inputArgs(source.abs), "-map", "0:V:0", ...encoding, output]],
     duration: source.info.duration,
@@ -50,10 +53,15 @@ export function replaceAudio(op: Operation<"replace_audio">, context: BuildConte
   needAudio(inputs[1]!);
   const duration = needDuration(source);
   // Both sounds go on in silence, and the video's length ends the output.
-  const added = [`[1:a]${STEREO}`, `volume=${short(op.volume)}`, ...delay(op.offset), "apad[new]"];
+  const added = [
+    `[1:a]${KEEP_TIMES},${STEREO}`,
+    `volume=${short(op.volume)}`,
+    ...delay(op.offset),
+    "apad[new]",
+  ];
   const result =
     op.mode === "mix" && source.info.hasAudio
-      ? `[0:a]${STEREO},volume=${short(op.originalVolume)},apad[orig];[orig][new]amix=inputs=2:duration=first:normalize=0[aout]`
+      ? `[0:a]${KEEP_TIMES},${STEREO},volume=${short(op.originalVolume)},apad[orig];[orig][new]amix=inputs=2:duration=first:normalize=0[aout]`
       : "[new]anull[aout]";
   const pass = [
     ...inputs.flatMap(({ abs }) => inputArgs(abs)),
@@ -81,12 +89,7 @@ export function audioClean(op: Operation<"audio_clean">, context: BuildContext):
   const { source, ext, output, measurement: measured } = context;
   needAudio(source);
   const filters = preNormalizeChain(op);
-  if (measured) {
-    const levels = `measured_I=${measured.input_i}:measured_TP=${measured.input_tp}:measured_LRA=${measured.input_lra}`;
-    filters.push(
-      `${loudnorm(op)}:${levels}:measured_thresh=${measured.input_thresh}:offset=${measured.target_offset}:linear=true`,
-    );
-  }
+  if (measured) filters.push(...normalize(op, measured));
   if (filters.length === 0)
     throw new OperationError(
       "Choose at least one of gainDb, normalizeLufs, denoise, highpassHz, or trimSilence.",
@@ -115,6 +118,19 @@ export const measureArgs = (op: Operation<"audio_clean">, source: ResolvedInput)
 
 const loudnorm = ({ normalizeLufs, truePeak }: Operation<"audio_clean">): string =>
   `loudnorm=I=${short(normalizeLufs!)}:TP=${short(truePeak)}:LRA=11`;
+
+/** Brings the measured sound to the loudness target. */
+function normalize(op: Operation<"audio_clean">, measured: LoudnessMeasurement): string[] {
+  // Without a range the sound is steady, or shorter than the 3 seconds that loudnorm needs. It takes one gain.
+  if (Number(measured.input_lra) === 0) {
+    const gain = op.normalizeLufs! - Number(measured.input_i);
+    return [`volume=${short(gain)}dB`, "aresample=192000", limiter(op.truePeak)];
+  }
+  const levels = `measured_I=${measured.input_i}:measured_TP=${measured.input_tp}:measured_LRA=${measured.input_lra}`;
+  return [
+    `${loudnorm(op)}:${levels}:measured_thresh=${measured.input_thresh}:offset=${measured.target_offset}:linear=true`,
+  ];
+}
 
 const DENOISE = { off: [], light: ["afftdn=nr=10:nf=-30:tn=1"], strong: ["afftdn=nr=24:nf=-25:tn=1"] };
 const CUT_LEADING_SILENCE = "silenceremove=start_periods=1:start_threshold=-50dB:start_silence=0.1";

@@ -1,10 +1,21 @@
 /** Operations on the course of time. They work on video and on audio alike. */
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs, tempo } from "../../../render/ffmpeg/index.ts";
-import { nameOf, needDuration, pictureOf } from "../inputs.ts";
+import { inputArgs, KEEP_TIMES, tempo } from "../../../render/ffmpeg/index.ts";
+import { nameOf, needDuration } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import { keepsFormat, short, slice, when, type Build, type BuildContext } from "./arguments.ts";
-import { encodeAsSource } from "./encoders.ts";
+import {
+  chain,
+  encodable,
+  keepsFormat,
+  rateOf,
+  short,
+  slice,
+  when,
+  wholeLength,
+  type Build,
+  type BuildContext,
+} from "./arguments.ts";
+import { audioCodec, encodeAsSource, videoCodec } from "./encoders.ts";
 
 export function trim(op: Operation<"trim">, context: BuildContext): Build {
   const { source, ext, output } = context;
@@ -26,9 +37,11 @@ export function trim(op: Operation<"trim">, context: BuildContext): Build {
 
 export function speed({ factor }: Operation<"speed">, context: BuildContext): Build {
   const { abs, info } = context.source;
-  // From version 7 on, `setpts` forgets the frame rate, and the encoder would drop frames to one that it guesses.
-  const rate = pictureOf(context.source)?.fps ?? 30;
-  const filters = { video: [`setpts=PTS/${short(factor)}`, `fps=${short(rate)}`], audio: tempo(factor) };
+  const filters = {
+    // From version 7 on, ffmpeg forgets the frame rate behind `setpts`, and would drop frames to one that it guesses.
+    video: [`setpts=PTS/${short(factor)}`, `fps=${short(rateOf(context.source))}:start_time=0`],
+    audio: [KEEP_TIMES, ...tempo(factor)],
+  };
   return {
     passes: [[...inputArgs(abs), ...encodeAsSource(context, filters)]],
     duration: info.duration && info.duration / factor,
@@ -44,7 +57,8 @@ export function reverse(context: BuildContext): Build {
       "reverse holds every frame in memory, so it is limited to 60 seconds. Trim the clip first.",
     );
   }
-  const filters = { video: ["reverse"], audio: ["areverse"] };
+  const whole = wholeLength(duration, rateOf(context.source));
+  const filters = { video: [...whole.video, "reverse"], audio: [...whole.audio, "areverse"] };
   return { passes: [[...inputArgs(context.source.abs), ...encodeAsSource(context, filters)]], duration };
 }
 
@@ -78,6 +92,24 @@ export function loop(op: Operation<"loop">, context: BuildContext): Build {
   if (!op.count && !op.duration) throw new OperationError("Give count (total plays) or duration (seconds).");
   const duration = op.duration ?? length * op.count!;
   const repeats = op.duration ? -1 : op.count! - 1;
-  const input = ["-stream_loop", `${repeats}`, ...inputArgs(context.source.abs)];
-  return { passes: [[...input, "-t", short(duration), ...encodeAsSource(context)]], duration };
+  const { source, ext, output, workFile } = context;
+  const repeat = (file: string) => ["-stream_loop", `${repeats}`, ...inputArgs(file), "-t", short(duration)];
+  if (!source.info.hasVideo || !source.info.hasAudio)
+    return { passes: [[...repeat(source.abs), ...encodeAsSource(context)]], duration };
+
+  // ffmpeg begins the next turn where the sound has ended. So one turn is made first, with both of one length.
+  const whole = wholeLength(length, rateOf(source));
+  const turn = [
+    ...inputArgs(source.abs),
+    ...chain("-vf", [...whole.video, ...encodable(context)]),
+    ...chain("-af", whole.audio),
+    ...[...videoCodec(ext), "-c:a", "pcm_s16le", "-f", "nut", workFile],
+  ];
+  const copied = [
+    "-c:v",
+    "copy",
+    ...audioCodec(ext),
+    ...when(ext !== "webm" && ext !== "mkv", "-movflags", "+faststart"),
+  ];
+  return { passes: [turn, [...repeat(workFile), ...copied, output]], duration };
 }
