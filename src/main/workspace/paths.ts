@@ -68,7 +68,7 @@ export const WINDOWS_DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹
  */
 export const isRefusedByWindows = (name: string): boolean =>
   // oxlint-disable-next-line no-control-regex
-  WINDOWS_DEVICE.test(name) || /[<>:"|?*\0-\x1f]|[. ]$/.test(name);
+  WINDOWS_DEVICE.test(name) || /[<>:"|?*\x01-\x1f]|[. ]$/.test(name);
 
 /** Whether something is there at a path of the workspace; a path that may not be used holds nothing. */
 export function existsInside(root: string, rel: string): boolean {
