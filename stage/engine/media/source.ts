@@ -23,8 +23,10 @@ export const assetBase = (): string => page().__STORYBOARD_ASSET_BASE__ ?? "";
  */
 export function staticFile(path: string): string {
   const base = assetBase() || "/";
-  // A "#" would start a fragment, and a "%" that escapes nothing makes an address invalid.
-  const file = path.replace(/^\//, "").replace(/#|%(?![\da-f]{2})/gi, encodeURIComponent);
+  // A "#" would start a fragment, a "?" before the file's ending a query, and a "%" that escapes nothing makes an
+  // address invalid.
+  const special = /#|%(?![\da-f]{2})|\?(?=[^=]*\.[a-z]\w*$)/gi;
+  const file = path.replace(/^\//, "").replace(special, encodeURIComponent);
   return `${base.endsWith("/") ? base : `${base}/`}${file}`;
 }
 
