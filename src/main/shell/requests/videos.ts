@@ -40,7 +40,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     const workspace = workspaces.requireWorkspace(request);
     const file = videoPaths(slug).script;
     const read = () => workspace.getScript(slug);
-    return saveOver(base, read, () => {
+    return saveOver({ base, incoming, read }, () => {
       const script = preserveTakes({ disk: read(), incoming });
       workspace.saveScript(slug, script);
       workspace.noteUserSave(file);
@@ -54,7 +54,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:saveBrief": (request, slug, brief, base) => {
     const workspace = workspaces.requireWorkspace(request);
     const read = () => workspace.getBrief(slug);
-    return saveOver(base, read, () => {
+    return saveOver({ base, incoming: brief, read }, () => {
       if (workspace.saveBrief(slug, brief)) workspace.noteUserSave(videoPaths(slug).brief);
     });
   },
@@ -101,7 +101,7 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:saveStoryboard": (request, slug, board, base) => {
     const workspace = workspaces.requireWorkspace(request);
     const read = () => workspace.getStoryboard(slug);
-    return saveOver(base, read, () => {
+    return saveOver({ base, incoming: board, read }, () => {
       workspace.saveStoryboard(slug, board);
       workspace.noteUserSave(videoPaths(slug).storyboard);
       removeReplacedFrames(workspace, board);
@@ -114,11 +114,16 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
 function saveOver<Document>(
-  base: Document | undefined,
-  read: () => Document,
+  { base, incoming, read }: { base: Document | undefined; incoming: Document; read: () => Document },
   write: () => void,
 ): SaveResult<Document> {
-  const written = !base || stableJson(base) === stableJson(read());
-  if (written) write();
-  return { written, stored: read() };
+  const found = base && read();
+  if (found && stableJson(base) !== stableJson(found)) return { written: false, stored: found };
+  write();
+  try {
+    return { written: true, stored: read() };
+  } catch {
+    // Another program is writing the file already. The save has succeeded: as a failed one it would be made again.
+    return { written: true, stored: incoming };
+  }
 }
