@@ -59,4 +59,5 @@ function report(image: HTMLImageElement): void {
 
 /** Whether the component deals with a failure itself. React keeps an element's props on the element. */
 const hasErrorHandler = (image: HTMLImageElement): boolean =>
+  image.onerror !== null ||
   Object.entries(image).some(([key, props]) => key.startsWith("__reactProps$") && props.onError);

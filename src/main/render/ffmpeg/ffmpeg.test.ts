@@ -103,14 +103,11 @@ test.runIf(isPosix).each([
 
 const PLAYLIST = "The file is a playlist, or in a format that Ostrel doesn't read.";
 test.each([
-  [
-    "[hls @ 0x5] Format not on whitelist 'mov'\na.mp4: Invalid argument",
-    `${PLAYLIST} a.mp4: Invalid argument`,
-  ],
+  ["[hls @ 0x5] Format not on whitelist 'mov'\na.mp4: Invalid argument", `a.mp4: ${PLAYLIST}`],
   [
     `[in#0 @ 0x5] Format not on whitelist 'mov'\n[in#0 @ 0x6] Error opening input: Invalid argument
 Error opening input file a.mp4.\nError opening input files: Invalid argument`,
-    `${PLAYLIST} a.mp4: Invalid argument`,
+    `a.mp4: ${PLAYLIST}`,
   ],
   [
     `[Parsed_crop_0 @ 0x5] Invalid size\n[vf#0:0 @ 0x6] Error reinitializing filters!

@@ -3,15 +3,18 @@
 export const NO_H264 =
   "This FFmpeg was built without libx264, which Ostrel needs for every video. Install a complete build of FFmpeg.";
 
+const PLAYLIST = "The file is a playlist, or in a format that Ostrel doesn't read.";
+
 const REWORDED: readonly [RegExp, string][] = [
-  // Else it would list every format.
-  [/^.*Format not on whitelist.*$/gm, "The file is a playlist, or in a format that Ostrel doesn't read."],
   [/^.*Unknown encoder 'libx264'.*$/gm, NO_H264],
   // From 7 on, in three lines what was one before.
   [
     /^.*Error opening input: (.*)\nError opening input file (.*)\.\nError opening input files: .*$/gm,
     "$2: $1",
   ],
+  // Else it would list every format.
+  [/^.*Format not on whitelist.*$/gm, PLAYLIST],
+  [new RegExp(`^${PLAYLIST}\n(.*): Invalid argument$`, "gm"), `$1: ${PLAYLIST}`],
 ];
 
 /** An error output with sentences in place of reports that nobody could act on. */
