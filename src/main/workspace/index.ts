@@ -23,6 +23,7 @@ export {
   realPath,
   resolveInside,
   toRel,
+  withoutLinks,
 } from "./paths.ts";
 export { freeName, generatedPath, placeFile } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";

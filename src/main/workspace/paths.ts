@@ -101,6 +101,13 @@ export function followLinks(root: string, rel: string): string {
   return toRel(fs.realpathSync.native(root), real);
 }
 
+/**
+ * The name that reviews know a file by, so that one reached through a link within the workspace has one review. A path
+ * that leads outside stays as it is.
+ */
+export const withoutLinks = (root: string, rel: string): string =>
+  leadsInside(root, rel) ? followLinks(root, rel) : rel;
+
 /** Those of a link itself. Undefined also for a name that can't exist, such as one below a file. */
 function statsOf(file: string): fs.Stats | undefined {
   try {

@@ -30,7 +30,7 @@ import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
-import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside } from "./paths.ts";
+import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside, withoutLinks } from "./paths.ts";
 import { watchFolder, type ReportingWatch } from "./changes/watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
 
@@ -283,12 +283,13 @@ export class Workspace {
    * throws, because the save has succeeded whatever the database says.
    */
   noteUserSave(rel: string): void {
+    const file = withoutLinks(this.root, rel);
     try {
-      this.db.resolveReview(rel);
+      this.db.resolveReview(file);
     } catch (error) {
-      console.error(`[workspace] the review of ${rel} stays open`, error);
+      console.error(`[workspace] the review of ${file} stays open`, error);
     }
-    this.userSaves.emit(rel);
+    this.userSaves.emit(file);
   }
 
   listAssets(): AssetEntry[] {

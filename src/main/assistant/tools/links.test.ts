@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { hasLinks } from "../../../../tests/system.ts";
 import { briefBlock } from "../prompt/documents.ts";
 import { buildSystemPrompt } from "../prompt/system-prompt.ts";
+import { listReviews, undoReview } from "../reviews/reviews.ts";
 import { toolsOf } from "../testing/tools.ts";
 import { demoWorkspace, type DemoWorkspace } from "../testing/workspace.ts";
 import { toModelParts } from "../turn/attachments.ts";
@@ -93,6 +94,27 @@ test.runIf(hasLinks).each([
   expect(await set.call("write_file", { path, content: "" })).toEqual(refusal);
   expect(await set.call("move_file", { from: path, to: "mine.json" })).toEqual(refusal);
   expect(workspace.readText(path)).toBe(before);
+});
+
+test.runIf(hasLinks)("a brief linked within the workspace has one review, and a lock", async () => {
+  const brief = workspace.file("videos/demo/brief.md");
+  const linkTo = (target: string) => (fs.rmSync(brief), fs.symlinkSync(`../../${target}`, brief));
+  workspace.put("notes/brief.md", "# Demo\n");
+  linkTo("notes/brief.md");
+  await set.call("update_brief", { tone: "Dry" });
+  await set.call("read_file", { path: "notes/brief.md" });
+  const edit = { path: "notes/brief.md", old_string: "# Demo", new_string: "# Changed" };
+  await set.call("edit_file", edit);
+  expect(undoReview(workspace)).toEqual(["notes/brief.md"]);
+  expect(workspace.readText("notes/brief.md")).toBe("# Demo\n");
+
+  await set.call("edit_file", edit);
+  workspace.noteUserSave("videos/demo/brief.md");
+  expect(await listReviews(workspace)).toEqual([]);
+
+  workspace.createVideo({ title: "Probe", description: "Locked" });
+  linkTo("videos/probe/script.json");
+  expect((await set.call("update_brief", { tone: "Dry" })).error).toContain("is locked");
 });
 
 test.runIf(hasLinks)("a moved component changes no linked manifest outside", async () => {

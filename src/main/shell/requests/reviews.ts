@@ -1,5 +1,6 @@
 import type { PageRequest } from "../../../platform/contract.ts";
 import { keepReview, listReviews, resolveHunk, reviewDiff, undoReview } from "../../assistant/index.ts";
+import { withoutLinks } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
@@ -10,8 +11,10 @@ const announce = ({ window }: PageRequest, paths: string[]) =>
 export const reviewRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"reviews">> => ({
   "reviews:list": (request) => listReviews(workspaces.requireWorkspace(request)),
   "reviews:diff": (request, path) => reviewDiff(workspaces.requireWorkspace(request), path),
-  "reviews:baseline": (request, path) =>
-    workspaces.requireWorkspace(request).db.getReview(path)?.baseline ?? null,
+  "reviews:baseline": (request, path) => {
+    const { root, db } = workspaces.requireWorkspace(request);
+    return db.getReview(withoutLinks(root, path))?.baseline ?? null;
+  },
 
   "reviews:keep": (request, path) => {
     keepReview(workspaces.requireWorkspace(request), path);

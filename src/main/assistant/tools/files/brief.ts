@@ -45,11 +45,12 @@ export const briefTools = ({ workspace, readFiles }: ToolContext, writes: Writes
       requireVideo(workspace, video);
       const paths = videoPaths(video);
       const isVideoWritten = Boolean(title || description || formats);
-      const written = [paths.brief, ...(isVideoWritten ? [paths.manifest] : [])].map((path) =>
-        writes.path(path),
-      );
+      const briefFile = writes.path(paths.brief);
+      const written = isVideoWritten ? [briefFile, writes.path(paths.manifest)] : [briefFile];
       return writes.exclusive(written, () => {
-        writes.snapshot(paths.brief, "edit", call);
+        const locked = writes.stageGuard(briefFile);
+        if (locked) return locked;
+        writes.snapshot(briefFile, "edit", call);
         const brief = workspace.getBrief(video);
         workspace.saveBrief(video, {
           ...brief,
@@ -57,7 +58,7 @@ export const briefTools = ({ workspace, readFiles }: ToolContext, writes: Writes
           details: { ...brief.details, ...details },
         });
         if (isVideoWritten) {
-          writes.snapshot(paths.manifest, "edit", call);
+          writes.snapshot(writes.path(paths.manifest), "edit", call);
           workspace.updateVideoSettings(video, { title, description, formats: formats?.map(parseFormat) });
         }
         writes.changed(written);
