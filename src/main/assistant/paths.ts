@@ -11,6 +11,7 @@ import {
   withoutLinks,
   type Workspace,
 } from "../workspace/index.ts";
+import { statOf } from "./text-files.ts";
 import { orNull } from "./texts.ts";
 
 /**
@@ -37,7 +38,7 @@ function nameOnDisk(folder: string, name: string): string {
  * tell the model to read or change it. Only pictures, sound and footage are used through such links.
  */
 export function requireOwnFile(root: string, rel: string): void {
-  resolveInside(root, rel); // Has sentences of its own.
+  statOf(resolveInside(root, rel)); // Both have sentences of their own: a name may be too long for the disk.
   if (!leadsInside(root, rel)) throw new Error(`Path leads outside the workspace through a link: ${rel}`);
 }
 

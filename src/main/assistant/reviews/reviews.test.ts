@@ -46,7 +46,7 @@ test("changed, new and deleted files are listed, and undone to the byte", async 
     { path: "notes/new.md", added: 2, removed: 0, origin: "assistant", baselineExists: false },
     { path: "gone.md", deleted: true },
   ]);
-  expect(undoReview(workspace)).toEqual(["old.md", "notes/new.md", "gone.md"]);
+  expect(undoReview(workspace)).toEqual(["notes/new.md", "old.md", "gone.md"]);
   expect(workspace.readText("old.md") === original).toBe(true);
   expect([workspace.has("notes/new.md"), workspace.readText("gone.md")]).toEqual([false, "bye"]);
   expect(await listed()).toEqual([]);

@@ -12,10 +12,11 @@ import {
   isRegularFile,
   resolveInside,
   temporaryFor,
+  toRel,
   type ReviewRow,
   type Workspace,
 } from "../../workspace/index.ts";
-import { NOT_TEXT, readUtf8 } from "../text-files.ts";
+import { NOT_TEXT, readUtf8, statOf } from "../text-files.ts";
 import { orNull } from "../texts.ts";
 import { retitleVideos, writablePath } from "../paths.ts";
 import { applyHunk, reviewHunks, reviewStats, reviewVersion } from "./diff-jobs.ts";
@@ -152,12 +153,16 @@ export function undoReview(workspace: Workspace, path?: string): string[] {
   const undone: string[] = [];
   using _moved = moveBack(workspace, path);
   try {
-    for (const row of openReviews(workspace, path)) {
-      if (!isUnchanged(row, readCurrent(workspace, row.path))) {
-        writeCurrent(workspace, row.path, row.baselineExists ? row.baseline : null);
+    // New files go first: the folder that holds one may have the name of a text to restore.
+    for (const isRestored of [false, true]) {
+      for (const row of openReviews(workspace, path)) {
+        if (row.baselineExists !== isRestored) continue;
+        if (!isUnchanged(row, readCurrent(workspace, row.path))) {
+          writeCurrent(workspace, row.path, isRestored ? row.baseline : null);
+        }
+        closeReview(workspace, row.path);
+        undone.push(row.path);
       }
-      closeReview(workspace, row.path);
-      undone.push(row.path);
     }
     return undone;
   } finally {
@@ -214,8 +219,12 @@ function* openReviews({ root, db }: Workspace, path?: string): Generator<ReviewR
 const readCurrent = ({ root }: Workspace, path: string): Current => readUtf8(resolveInside(root, path));
 
 function writeCurrent(workspace: Workspace, path: string, text: string | null): void {
-  if (text !== null) return workspace.writeText(path, text);
   const file = resolveInside(workspace.root, path);
+  if (text !== null) {
+    // A folder with files that no review knows may have taken the name.
+    const free = statOf(file)?.isDirectory() ? freeName(file) : file;
+    return workspace.writeText(toRel(workspace.root, free), text);
+  }
   fs.rmSync(file, { force: true });
   removeEmptied(workspace, file);
 }

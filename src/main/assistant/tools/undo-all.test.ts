@@ -48,6 +48,7 @@ test.each<[string, ...Step[]]>([
   ["move, then delete", move("a.md", "c.md"), remove("c.md")],
   ["edit, move and move back", edit("a.md"), move("a.md", "c.md"), move("c.md", "a.md")],
   ["onto a deleted text", remove("a.md"), move("p.png", "a.md")],
+  ["a folder of a text's old name", move("a.md", "t"), move("t", "a.md/a.md"), write("a.md/b/c.md")],
   ["pictures that change places", move("p.png", "t"), move("q.png", "p.png"), move("t", "q.png")],
 ])("%s", async (_, ...steps) => {
   const before = state();
@@ -66,6 +67,14 @@ test("a text whose old name was given up goes back there", async () => {
   keepReview(workspace, "a.md");
   undoReview(workspace, "c.md");
   expect(state()).toEqual(before);
+});
+
+test("a name that the disk refuses holds up no other review", async () => {
+  const long = `new/${"x".repeat(300)}`;
+  for (const step of [write(long), move("a.md", long)]) await expect(run(step)).rejects.toThrow();
+  await run(write("n.md"));
+  expect((await listReviews(workspace)).map(({ path }) => path)).toEqual(["n.md"]);
+  expect(undoReview(workspace)).toContain("n.md");
 });
 
 test("any history", async () => {
