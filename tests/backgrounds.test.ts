@@ -221,6 +221,14 @@ test("what pages ask of backgrounds", async () => {
     /^qx-media:\/\/[\w-]+\/\.ostrel\/cache\/background\/previews\/\w{24}-0-matte\.mp4$/,
   );
 
+  // An export names the footage whose background can't be made.
+  fs.rmSync(video.file("assets/green.png"));
+  app.answerDialogs(output);
+  await page.evaluate(() => window.api.render.start("harbour", "small"));
+  await expect
+    .poll(async () => (await heard(page, "onStatus")).at(-1), { timeout: 200_000 })
+    .toMatchObject({ state: "error", message: expect.stringContaining("The background of me.mp4 failed.") });
+
   // Quitting in the middle of a job leaves nothing behind.
   expect(await ask("process", ME, BLUR)).toMatchObject({ state: "queued" });
   await expect

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
 import { backgroundRequestOf } from "../../../../shared/background.ts";
+import { errorText } from "../../../../shared/base/errors.ts";
 import type { SurveyedFootage } from "../../../../shared/render/media.ts";
 import { ensureComposite } from "../../../background/index.ts";
 import { serveStills } from "../../../protocols/index.ts";
@@ -28,7 +30,15 @@ export async function composites(
     const onStatus = ({ progress }: { progress: number }) => {
       if (!work.signal.aborted) work.report(0, `${label} · ${Math.round(progress * 100)}%`);
     };
-    files.set(source, await ensureComposite(owner, src, effect, onStatus, work.signal));
+    try {
+      files.set(source, await ensureComposite(owner, src, effect, onStatus, work.signal));
+    } catch (cause) {
+      const reason = errorText(cause, workspace.root);
+      throw new Error(
+        `The background of ${basename(src)} failed. Set it to Original, or try again. ${reason}`,
+        { cause },
+      );
+    }
   }
   return files;
 }
