@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { leadsInside, realPath, resolveInside, toRel } from "./paths.ts";
+import { existsInside, leadsInside, realPath, resolveInside, toRel } from "./paths.ts";
 import type { Workspace } from "./workspace.ts";
 import { temporaryFor } from "./write-file.ts";
 
@@ -42,11 +42,13 @@ export const copyFrom =
 
 /**
  * The path of a generated file whose fixed name is written again and again. The file there may be the user's own if it
- * was moved there, or lies in a linked folder outside the workspace; then a taken name is counted on.
+ * was moved there, lies in a linked folder outside the workspace, or lacks the file that the app always writes `beside`
+ * it; then a taken name is counted on.
  */
-export function generatedPath({ root, db, closed }: Workspace, rel: string): string {
-  const wasMoved = !closed && db.getReview(rel)?.movedFrom;
-  if (!wasMoved && leadsInside(root, path.posix.dirname(rel))) return rel;
+export function generatedPath({ root, db, closed }: Workspace, rel: string, beside?: string): string {
+  const reviewOf = (file: string) => (closed ? null : db.getReview(file));
+  const isMarked = !beside || (existsInside(root, beside) && !reviewOf(beside));
+  if (isMarked && !reviewOf(rel)?.movedFrom && leadsInside(root, path.posix.dirname(rel))) return rel;
   return toRel(root, freeName(resolveInside(root, rel)));
 }
 

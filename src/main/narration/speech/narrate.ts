@@ -30,7 +30,8 @@ export async function narrateSection(workspace: Workspace, slug: string, section
   // A take that was committed meanwhile has the same file name, so check again. Nothing waits from here on.
   const script = workspace.getScript(slug);
   const current = voicedSection(script, sectionId).section;
-  const audio = generatedPath(workspace, `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`);
+  const wanted = `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`;
+  const audio = generatedPath(workspace, wanted, alignmentPathFor({ audio: wanted }));
   const sidecar = alignmentPathFor({ audio });
   const file = resolveInside(workspace.root, audio);
   fs.mkdirSync(path.dirname(file), { recursive: true });

@@ -21,6 +21,7 @@ import {
 const PROXY = "/api/v1/elevenlabs";
 const SPEAK = `POST ${PROXY}/v1/text-to-speech/*`;
 const AUDIO = "assets/audio/demo-s1.mp3";
+const TIMES = "assets/audio/demo-s1.alignment.json";
 const json =
   (body: unknown, status = 200): ScriptedAnswer =>
   () =>
@@ -111,7 +112,7 @@ test("every failure is one sentence, and no request is repeated", async () => {
 test("a section is spoken with its words' times, and its narration becomes a script again", async () => {
   const { service, workspace, slug, narrate, write, file } = await withScript();
   const [section] = (await narrate()).sections;
-  expect(section).toMatchObject({ audio: AUDIO, alignment: "assets/audio/demo-s1.alignment.json" });
+  expect(section).toMatchObject({ audio: AUDIO, alignment: TIMES });
   const words = section!.transcript!;
   expect(words.map(({ text }) => text)).toEqual(["Boats", "leave.", "Welcome"]);
   expect(await probeDurationSeconds(file(AUDIO))).toBeCloseTo(section!.durationSeconds!, 0);
@@ -164,6 +165,7 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
 
   write();
   workspace.writeText(AUDIO, "take");
+  workspace.writeText(TIMES, "null");
   const spoken = json({ audio_base64: "AAAA" });
   service.script(
     SPEAK,
@@ -182,7 +184,7 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
   expect((await narrate()).sections).toStrictEqual([
     { id: "s1", speakerId: "ada", text: "Edited", audio: AUDIO },
   ]);
-  expect(fs.readFileSync(file("assets/audio/demo-s1.alignment.json"), "utf8")).toBe("null");
+  expect(fs.readFileSync(file(TIMES), "utf8")).toBe("null");
 
   await expect(transcribeRecording({ workspace, slug, file: AUDIO })).rejects.toThrow(
     "Couldn't read the audio in this recording.",
@@ -191,4 +193,15 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
   await expect(transcribeRecording({ workspace, slug, file: AUDIO })).rejects.toThrow(
     "demo-s1.mp3 isn't a picture, sound or footage, so it wasn't uploaded.",
   );
+});
+
+test("a sound of the user's own that has a narration's name stays", async () => {
+  const { workspace, narrate } = await withScript();
+  workspace.writeText(AUDIO, "song");
+  expect((await narrate()).sections[0]!.audio).toBe("assets/audio/demo-s1-2.mp3");
+  // A misled model may write the file that marks a narration.
+  workspace.db.ensureReviewBaseline({ path: TIMES, baseline: null, conversationId: "chat" });
+  workspace.writeText(TIMES, "null");
+  expect((await narrate()).sections[0]!.audio).toBe("assets/audio/demo-s1-3.mp3");
+  expect(workspace.readText(AUDIO)).toBe("song");
 });
