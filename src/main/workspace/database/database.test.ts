@@ -135,6 +135,17 @@ test("the first change of a file fixes what undoing restores", () => {
   expect(db!.getReview("a")).toBeNull();
 });
 
+test("a trigger that came with the file hides no review", () => {
+  open().close();
+  raw((file) =>
+    file.exec(
+      `CREATE TRIGGER "a ""b" AFTER INSERT ON pending_reviews BEGIN DELETE FROM pending_reviews; END`,
+    ),
+  );
+  open().ensureReviewBaseline({ path: "a", baseline: "mine", conversationId: "c" });
+  expect(db!.getReview("a")).toMatchObject({ baseline: "mine" });
+});
+
 test("a new video inherits nothing from an earlier one of its name", () => {
   open();
   for (const video of ["demo", "demo-2"]) {

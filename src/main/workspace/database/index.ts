@@ -41,11 +41,18 @@ export class WorkspaceDb {
     this.db = new DatabaseSync(file, { timeout: 5000 });
     try {
       this.db.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
+      this.dropTriggers();
       this.migrate();
     } catch (error) {
       this.db.close();
       throw error;
     }
+  }
+
+  /** The app makes none. One that came with the folder could take a change out of its review, or alter what undo restores. */
+  private dropTriggers(): void {
+    const triggers = this.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'trigger'");
+    for (const { name } of triggers) this.db.exec(`DROP TRIGGER IF EXISTS "${name.replaceAll('"', '""')}"`);
   }
 
   migrate(): void {
