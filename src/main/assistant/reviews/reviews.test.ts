@@ -128,6 +128,8 @@ test.runIf(hasLinks)("a stored review is used only while its path may be written
     "../outside",
     ".git/hooks/pre-commit",
     ".ostrel/a",
+    "",
+    "a\0b",
     "own.md",
   ];
   // The database may have come with the folder, and open reviews by itself.

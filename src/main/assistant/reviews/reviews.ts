@@ -210,7 +210,8 @@ type Current = ReturnType<typeof readUtf8>;
  * path, and undoing one file may change where the next one leads: so each is vetted when its turn comes.
  */
 function* openReviews({ root, db }: Workspace, path?: string): Generator<ReviewRow> {
-  const mayWrite = (file: string) => orNull(() => writablePath(root, file)) !== null;
+  // Not the workspace's own folder, whose path is "".
+  const mayWrite = (file: string) => Boolean(orNull(() => writablePath(root, file)));
   for (const row of path ? [db.getReview(path)] : db.listReviews()) {
     if (row && mayWrite(row.path) && mayWrite(row.movedFrom ?? row.path)) yield row;
   }
