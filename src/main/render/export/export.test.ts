@@ -24,7 +24,7 @@ beforeAll(async () => {
   const noise = ["-f", "lavfi", "-i", "testsrc2=s=330x180:d=3", "-movflags", "+faststart"];
   await make(...noise, site.file("assets/half.mp4"));
   await make("-i", site.file("assets/red.mp4"), "-c:v", "mjpeg", site.file("assets/old.mov"));
-  truncateSync(site.file("assets/half.mp4"), statSync(site.file("assets/half.mp4")).size / 2);
+  truncateSync(site.file("assets/half.mp4"), Math.floor(statSync(site.file("assets/half.mp4")).size / 2));
   for (const name of ["damaged.png", "damaged.mp3"])
     writeFileSync(site.file(`assets/${name}`), "Neither a picture nor a sound.");
 });
