@@ -138,10 +138,16 @@ class BrowserPage implements HiddenPage {
     // The page's size is emulated: an ordinary browser's window of a small one would have room for its bars alone.
     const { targetId } = await connection.browser.send("Target.createTarget", { url: "about:blank" });
     const page = (this.#page = await connection.attach(targetId));
-    // The ordinary browser opens links with a target of their own, in front of this page. They close before they load.
-    connection.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
+    // The ordinary browser opens windows that a page asks for, in front of it. They close before they load anything. The
+    // script that has opened one stands still until it runs.
+    connection.browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       if (targetInfo.targetId === targetId) return;
-      connection.browser.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
+      const opened = connection.session(sessionId);
+      void Promise.allSettled([
+        opened.send("Fetch.enable"),
+        opened.send("Runtime.runIfWaitingForDebugger"),
+        connection.browser.send("Target.closeTarget", { targetId: targetInfo.targetId }),
+      ]);
     });
     await connection.browser.send("Target.setAutoAttach", {
       autoAttach: true,
