@@ -5,6 +5,7 @@ import type { Voice } from "../../../../src/shared/voices.ts";
 import {
   AudioPlayerProvider,
   Banner,
+  bringIntoView,
   Button,
   Dialog,
   IconButton,
@@ -128,8 +129,6 @@ function SearchBar({ library, field }: { library: VoiceLibrary; field: RefObject
     </div>
   );
 }
-
-const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
 
 function VoiceList({
   library,

@@ -7,6 +7,7 @@ import { api } from "../../../api.ts";
 import {
   Badge,
   Banner,
+  bringIntoView,
   Button,
   Choice,
   Choices,
@@ -95,7 +96,10 @@ export function RecordingDialog({ open, onClose, script, onTranscribe }: Recordi
                 className="flex shrink-0 items-center gap-3 px-3 py-2 [&>svg]:size-4.5 [&>svg]:text-muted"
               >
                 {assetKind === "video" ? <Film /> : <AudioLines />}
-                <span className="min-w-0 flex-1">
+                <span
+                  ref={path === chosen ? bringIntoView : undefined}
+                  className="min-w-0 flex-1 scroll-my-3"
+                >
                   <span className="block truncate text-sm font-medium">{name}</span>
                   <span className="block truncate font-mono text-2xs text-muted">{path}</span>
                 </span>
