@@ -206,6 +206,12 @@ test("what is typed is merged with a change from outside by blocks, and comes ba
   await tab.getByText("Theirs.").waitFor();
   await page.keyboard.press("Control+z");
   await expect.poll(() => documents.brief.body).toBe(merged("Mine. And on.?").replace("below", "end"));
+
+  documents.brief = brief(merged("Short."));
+  await page.keyboard.press("!");
+  await tab.getByText("Short.").waitFor();
+  await page.keyboard.type(" And more.");
+  await expect.poll(() => documents.brief.body).toBe(merged("Short. And more."));
 });
 
 test("a picture on the web that a pending change has added is asked for once the user has kept it", async () => {

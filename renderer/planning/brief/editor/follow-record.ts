@@ -1,7 +1,7 @@
 import type { Editor, EditorEvents } from "@tiptap/core";
 import { closeHistory } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
-import { TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
+import { Selection, TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import type { Brief } from "../../../../src/shared/workspace/brief.ts";
 import type { SyncedRecord } from "../../../shell/workspace/index.ts";
 import { buildDoc, readDoc } from "../document/brief-document.ts";
@@ -75,13 +75,15 @@ function replacing({ doc, selection, tr }: EditorState, next: Node): Transaction
   if (!doc.child(0).eq(title)) tr.replaceWith(0, detailsAt, title);
 
   if (selection instanceof TextSelection && tr.mapping.mapResult(selection.head).deletedAcross) {
-    // Its block was replaced, and it stays at its place in there.
+    // Its block was replaced. It stays at its place in there, or at the end.
     const placeOf = (position: number) => {
       const place = doc.resolve(position);
-      const offset = position - place.before(1);
-      return tr.doc.resolve(
-        Math.min(tr.mapping.map(place.before(1)) + offset, tr.mapping.map(place.after(1), -1)),
-      );
+      const [start, end] = [place.before(1), place.after(1)];
+      const [from, to] = [tr.mapping.map(start), tr.mapping.map(end, -1)];
+      if (from === to) return tr.doc.resolve(from);
+      const last = Selection.near(tr.doc.resolve(to), -1).head;
+      const isAtEnd = position + place.depth === end;
+      return tr.doc.resolve(isAtEnd ? last : Math.min(from + position - start, last));
     };
     tr.setSelection(TextSelection.between(placeOf(selection.anchor), placeOf(selection.head)));
   }
