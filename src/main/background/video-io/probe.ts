@@ -69,6 +69,7 @@ interface RawStream {
   sample_aspect_ratio?: string;
   avg_frame_rate?: string;
   r_frame_rate?: string;
+  start_time?: string;
   duration?: string;
   nb_frames?: string;
   pix_fmt?: string;
@@ -84,7 +85,7 @@ interface RawStream {
 
 export interface RawProbe {
   streams?: RawStream[];
-  format?: { format_name?: string; duration?: string; bit_rate?: string };
+  format?: { format_name?: string; start_time?: string; duration?: string; bit_rate?: string };
 }
 
 const STILL_CODECS: ReadonlySet<string> = new Set(["png", "mjpeg", "webp", "bmp", "tiff", "gif"]);
@@ -157,13 +158,21 @@ export function summarizeProbe({ streams: raw = [], format }: RawProbe, sizeByte
   const onlyStills = streams.length > 0 && streams.every(isStill);
   return {
     container: format?.format_name ?? "unknown",
-    duration: onlyStills ? null : numberOr(format?.duration),
+    duration: onlyStills ? null : playedSeconds(raw, format),
     sizeBytes,
     bitRate: numberOr(format?.bit_rate),
     hasVideo: streams.some((stream) => stream.type === "video" && !stream.still),
     hasAudio: streams.some(({ type }) => type === "audio"),
     streams,
   };
+}
+
+/** An MP4 states its length from 0, also when all that it holds starts later; ffmpeg leaves out the time before. */
+function playedSeconds(streams: RawStream[], format: RawProbe["format"]): number | null {
+  const stated = numberOr(format?.duration);
+  const ends = streams.map(({ start_time, duration }) => Number(start_time) + Number(duration));
+  const played = Math.max(...ends) - Number(format?.start_time);
+  return stated !== null && played > 0 && played < stated ? played : stated;
 }
 
 function summarizeStream(stream: RawStream, position: number): ProbeStream {

@@ -18,6 +18,8 @@ const root = await folderOfSources({
     "color=black:s=64x64:r=10:d=2,drawbox=c=white:t=fill:enable='gte(t,1)'[v];sine=880:d=0.5[a]",
   ],
   "camera.mp4": ["testsrc=s=32x32:r=25:d=1[v]", "-timecode", "01:00:00:00"],
+  // Cut out of a stream whose times went on.
+  "from-stream.mp4": ["testsrc=s=32x32:r=10:d=1[v]", "-output_ts_offset", "3"],
   "odd.gif": ["testsrc=s=161x121:r=10:d=1[v]"],
   "odd.png": ["testsrc=s=101x67:r=1:d=1[v]"],
   "song.mp3": [
@@ -96,6 +98,12 @@ describe("every operation gives a file that plays", () => {
       1,
     ],
     [{ operation: "concat", inputs: [GIF, CLIP, TALL] }, "video/odd-joined.mp4", "h264 160x120, aac", 4],
+    [
+      { operation: "concat", inputs: ["assets/from-stream.mp4", "assets/from-stream.mp4"] },
+      "video/from-stream-joined.mp4",
+      "h264 32x32",
+      2,
+    ],
     [{ operation: "concat", inputs: [SONG, PAUSE], transition: "fade" }, "audio/song-joined.mp3", "mp3", 3.5],
     [{ operation: "speed", input: SONG, factor: 4 }, "audio/song-4x.mp3", "mp3", 0.5],
     [{ operation: "speed", input: GIF, factor: 0.5 }, "video/odd-0.5x.mp4", "h264 160x120", 2],
