@@ -5,12 +5,21 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build as bundle } from "esbuild";
 import sharp from "sharp";
-import { build as buildPage } from "vite";
+import { build, mergeConfig, type InlineConfig } from "vite";
 import { buildComponentTypes } from "./component-types.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
 const LOGO = "renderer/shell/kit/controls/logo.svg";
+
+/** Shows warnings, but no timings: a slow computer would fill the terminal in which the sign-in code appears. */
+const buildPage = (config: InlineConfig) =>
+  build(
+    mergeConfig(
+      { logLevel: "warn", build: { rolldownOptions: { checks: { bundlerTimings: false } } } },
+      config,
+    ),
+  );
 
 /** What is built, and from which files. */
 interface Output {
@@ -23,7 +32,7 @@ const OUTPUTS: Output[] = [
   {
     name: "pages",
     sources: ["renderer", "src/shared", "package-lock.json"],
-    build: () => buildPage({ configFile: join(root, "renderer/vite.config.ts"), logLevel: "warn" }),
+    build: () => buildPage({ configFile: join(root, "renderer/vite.config.ts") }),
   },
   {
     name: "stage",
@@ -31,7 +40,7 @@ const OUTPUTS: Output[] = [
     async build() {
       // In this order: the first empties the folder that both share.
       for (const config of ["stage/vite.config.ts", "stage/matting/vite.config.ts"]) {
-        await buildPage({ configFile: join(root, config), logLevel: "warn" });
+        await buildPage({ configFile: join(root, config) });
       }
     },
   },
@@ -68,7 +77,6 @@ const FIXTURES: Output = {
     const modules = globSync(["**/*.fixture.tsx", "shell/kit/gallery/gallery.tsx"], { cwd: folder });
     return buildPage({
       configFile: join(folder, "vite.config.ts"),
-      logLevel: "warn",
       build: {
         outDir: join(root, "build/fixtures"),
         minify: false,
