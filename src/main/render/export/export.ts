@@ -35,8 +35,8 @@ export async function renderEnded(): Promise<void> {
 }
 
 /**
- * Exports a video to an MP4. How it goes and how it ends is told by statuses, and the next export can start with the
- * last of them. The answer comes when all that this one needed is cleaned away.
+ * Exports a video to an MP4, and reports its progress and outcome as statuses. From the last status on, the next
+ * export can start. Resolves once this one has cleaned up.
  */
 export async function renderVideo(job: ExportJob): Promise<void> {
   if (running) throw new Error("A render is already running.");
@@ -74,7 +74,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   work.report(0, "Compiling");
   requireWritable(dirname(outputPath));
   const opening = openWindows(work);
-  opening.catch(() => undefined); // Heard of below, unless something else fails first.
+  opening.catch(() => undefined); // Awaited below, unless something else fails first.
   await assertFfmpeg();
   const { manifest, format, durationInFrames, load } = await prepare(workspace, slug, formatId);
   const { fps } = manifest;
