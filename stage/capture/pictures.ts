@@ -48,6 +48,37 @@ export async function picturesReady(images: Iterable<HTMLImageElement>, timeoutM
   await Promise.race([timeout, Promise.all(open.map((image) => image.decode().catch(() => report(image))))]);
 }
 
+/** Addresses of photos that were looked at. */
+const seenPhotos = new Set<string>();
+
+/** Reports photos of which only a part was copied. The browser draws what there is, and leaves the rest see-through. */
+export async function reportCutPhotos(images: Iterable<HTMLImageElement>): Promise<void> {
+  for (const image of images) {
+    const { currentSrc } = image;
+    if (!/^[^?#]*\.jpe?g($|[?#])/i.test(currentSrc) || seenPhotos.has(currentSrc)) continue;
+    seenPhotos.add(currentSrc);
+    // Not the element itself, which may be showing another picture by now.
+    const photo = new Image();
+    photo.src = currentSrc;
+    const isWhole = await photo.decode().then(
+      () => isOpaque(photo),
+      () => true, // Reported as one that can't be shown at all.
+    );
+    if (!isWhole) report(photo);
+  }
+}
+
+/** Looks at the corners: the file's last row may be any side of a photo that was taken upright. */
+function isOpaque(photo: HTMLImageElement): boolean {
+  const [right, bottom] = [photo.naturalWidth - 1, photo.naturalHeight - 1];
+  const context = new OffscreenCanvas(4, 1).getContext("2d")!;
+  [0, right].forEach((x, column) =>
+    [0, bottom].forEach((y, row) => context.drawImage(photo, x, y, 1, 1, column * 2 + row, 0, 1, 1)),
+  );
+  const { data } = context.getImageData(0, 0, 4, 1);
+  return [3, 7, 11, 15].every((alpha) => data[alpha]! > 0);
+}
+
 function report(image: HTMLImageElement): void {
   // Without a source there is nothing to show, and another source may have come meanwhile.
   if (!image.currentSrc || !image.complete || hasErrorHandler(image)) return;

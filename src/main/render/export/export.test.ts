@@ -24,7 +24,9 @@ beforeAll(async () => {
   const noise = ["-f", "lavfi", "-i", "testsrc2=s=330x180:d=3", "-movflags", "+faststart"];
   await make(...noise, site.file("assets/half.mp4"));
   await make("-i", site.file("assets/red.mp4"), "-c:v", "mjpeg", site.file("assets/old.mov"));
-  truncateSync(site.file("assets/half.mp4"), Math.floor(statSync(site.file("assets/half.mp4")).size / 2));
+  await make(...noise, "-frames:v", "1", site.file("assets/half.jpg"));
+  for (const name of ["half.mp4", "half.jpg"].map((name) => site.file(`assets/${name}`)))
+    truncateSync(name, Math.floor(statSync(name).size / 2));
   for (const name of ["damaged.png", "damaged.mp3"])
     writeFileSync(site.file(`assets/${name}`), "Neither a picture nor a sound.");
 });
@@ -234,11 +236,11 @@ test.each([
     "<img src={file} />",
     "<div style={{ backgroundImage: `url('${file}')` }} />",
   ].flatMap((picture) =>
-    ["gone", "damaged"].map((name): [string, string, string] => [
+    ["gone.png", "damaged.png", "half.jpg"].map((name): [string, string, string] => [
       `says which picture is ${name}: ${picture}`,
       `import { useCurrentFrame } from "ostrel"; import { Img, staticFile } from "ostrel/media";
-         const file = staticFile("assets/${name}.png"); export default () => useCurrentFrame() > 80 && ${picture};`,
-      `The picture assets/${name}.png can't be shown. It is missing, damaged, or in a format such as HEIC that has to be converted first.`,
+         const file = staticFile("assets/${name}"); export default () => useCurrentFrame() > 80 && ${picture};`,
+      `The picture assets/${name} can't be shown. It is missing, damaged, or in a format such as HEIC that has to be converted first.`,
     ]),
   ),
   [
