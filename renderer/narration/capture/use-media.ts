@@ -112,13 +112,15 @@ function endWhenLost(track: MediaStreamTrack): void {
   let known: string[] = [];
   const look = async () => {
     if (track.readyState === "ended") return clearInterval(looking);
-    const devices = await navigator.mediaDevices.enumerateDevices();
+    const devices = await navigator.mediaDevices.enumerateDevices().catch(() => undefined);
+    if (!devices) return;
     const mics = devices.filter(({ kind }) => kind === "audioinput").map(({ deviceId }) => deviceId);
     const isLost = known.some((id) => !mics.includes(id));
     known = mics;
     if (isLost && track.getSettings().deviceId === "default") track.dispatchEvent(new Event("ended"));
   };
-  const looking = setInterval(() => void look().catch(() => {}), LOOK_MS);
+  const looking = setInterval(look, LOOK_MS);
+  void look(); // One that goes at once is missed otherwise.
 }
 
 const stopTracks = (stream: MediaStream | undefined) => stream?.getTracks().forEach((track) => track.stop());
