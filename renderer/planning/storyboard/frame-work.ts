@@ -8,6 +8,7 @@ import { editScene } from "./scenes.ts";
 
 export interface FrameRequest {
   sceneId: string;
+  /** Only one that the person has changed; an empty one asks for a new one. */
   prompt?: string;
   note?: string;
 }
@@ -31,9 +32,8 @@ export class FrameWork extends Store<string | null> {
         api.videos.generateStoryboardImage({ slug: this.#slug, ...request }),
       );
       if (!answer) return;
-      const { image, imagePrompt } = answer.result;
       this.record.edit((board) =>
-        editScene(board, request.sceneId, (scene) => ({ ...scene, image, imagePrompt })),
+        editScene(board, request.sceneId, (scene) => ({ ...scene, ...answer.result })),
       );
       await this.record.saved();
     } catch (error) {

@@ -102,10 +102,11 @@ test("scenes are added, dragged, deleted and given frames, while others change t
   // The frame outlives its tab, and changes only its own fields.
   await page.getByRole("tab", { name: "Assets" }).click();
   documents.storyboard = { scenes: [scene("C", { title: "Theirs" }), scene("E")] };
-  frame.answer({ image: "assets/frame.png", imagePrompt: "A leaf" });
+  const made = { image: "assets/frame.png", imagePrompt: "A leaf", imagePlan: "a" };
+  frame.answer(made);
   await expect
     .poll(() => documents.storyboard.scenes)
-    .toEqual([scene("C", { title: "Theirs", image: "assets/frame.png", imagePrompt: "A leaf" }), scene("E")]);
+    .toEqual([scene("C", { title: "Theirs", ...made }), scene("E")]);
 });
 
 test("the dialog saves only what was changed in it", async () => {
@@ -172,9 +173,18 @@ test("the dialog saves only what was changed in it", async () => {
   await button("Generate frame").click();
   const frame = await frames();
   expect(frame.args).toEqual([{ slug: "trip", sceneId: "B", note: "Closer" }]);
-  frame.answer({ image: "assets/frame.png", imagePrompt: "Close up" });
+  frame.answer({ image: "assets/frame.png", imagePrompt: "Close up", imagePlan: "b" });
   await expect.poll(() => dialog.getByLabel("Prompt").inputValue()).toBe("Close up");
   await expect.poll(() => dialog.getByLabel("What should change?").inputValue()).toBe("");
+  // Only a prompt that was changed in the dialog counts: the scene may be another by now.
+  for (const [typed, prompt] of [["Close up"], [" Far away ", "Far away"], ["", ""]] as const) {
+    await dialog.getByLabel("Prompt").fill(typed);
+    await button("Regenerate").click();
+    const again = await frames();
+    expect(again.args).toEqual([{ slug: "trip", sceneId: "B", prompt }]);
+    again.answer({ image: "assets/frame.png", imagePrompt: "Close up", imagePlan: "b" });
+    await button("Regenerate").and(page.locator(":enabled")).waitFor();
+  }
 
   await show("Components");
   await button("Add component").click();

@@ -33,7 +33,7 @@ import type { PendingReview, ReviewDiff } from "../assistant/reviews.ts";
 import type { Script } from "../workspace/script.ts";
 import type { AppSettings, Listed, RecentWorkspace } from "../app/settings.ts";
 import type { StageError } from "../stage-protocol.ts";
-import type { MediaItem, Storyboard } from "../workspace/storyboard.ts";
+import type { MediaItem, SceneFrame, Storyboard } from "../workspace/storyboard.ts";
 import type {
   ComponentSetup,
   ComponentThumbnailResult,
@@ -113,9 +113,10 @@ export interface Requests {
   "videos:generateStoryboardImage": (input: {
     slug: string;
     sceneId: string;
+    /** Left out, the scene's own prompt holds while its plan is the same; an empty one asks for a new one. */
     prompt?: string;
     note?: string;
-  }) => { image: string; imagePrompt: string };
+  }) => SceneFrame;
 
   "media:load": (slug: string) => Storyboard;
   "media:generate": (slug: string, assetId: string, note?: string) => Storyboard;

@@ -48,8 +48,14 @@ export interface Scene {
   notes?: string;
   /** Workspace path of the storyboard frame. */
   image?: string;
+  /** The prompt that the frame was made from. */
   imagePrompt?: string;
+  /** Names the plan that the prompt was made for: with another brief, narration or scene it holds no more. */
+  imagePlan?: string;
 }
+
+/** What making a scene's frame changes in it. */
+export type SceneFrame = Required<Pick<Scene, "image" | "imagePrompt" | "imagePlan">>;
 
 /** A picture, clip, sound or component that a video needs, made or still to make. */
 export interface MediaItem {

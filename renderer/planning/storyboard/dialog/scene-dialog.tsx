@@ -78,7 +78,7 @@ export function SceneDialog({
     save();
     await work.generate({
       sceneId: live.id,
-      prompt: (live.image && draft.prompt.trim()) || undefined,
+      prompt: draft.prompt === (live.imagePrompt ?? "") ? undefined : draft.prompt.trim(),
       note: draft.note.trim() || undefined,
     });
     draft.update({ note: "" });

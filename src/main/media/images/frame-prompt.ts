@@ -92,14 +92,28 @@ const neighbourNote = (label: string, scene: Scene): string =>
 
 const LEGEND_HEADING = "Attached images, in order:";
 
-/** The prompt with a legend of the attached pictures. A stored prompt keeps the one that it has. */
+const MATCH_NEIGHBOURS =
+  "Match palette, type, spacing, and crop with the neighbouring frames. Do not copy a neighbour's subject into this frame.";
+const REVISE_CURRENT =
+  "Revise the current frame. Keep its medium and palette unless this prompt asks for a change.";
+
+/** The prompt with a legend of the attached pictures. */
 export function withLegend(prompt: string, attached: readonly Role[]): string {
-  if (attached.length === 0 || prompt.includes(LEGEND_HEADING)) return prompt;
+  if (attached.length === 0) return prompt;
   return joinParts("\n", [
     `${prompt}\n\n${LEGEND_HEADING}`,
     ...attached.map((role, index) => `${index + 1}. ${ROLES[role]}`),
-    "Match palette, type, spacing, and crop with the neighbouring frames. Do not copy a neighbour's subject into this frame.",
-    attached.includes("current") &&
-      "Revise the current frame. Keep its medium and palette unless this prompt asks for a change.",
+    MATCH_NEIGHBOURS,
+    attached.includes("current") && REVISE_CURRENT,
   ]);
 }
+
+const LEGEND_LINES = new Set([LEGEND_HEADING, ...Object.values(ROLES), MATCH_NEIGHBOURS, REVISE_CURRENT]);
+
+/** An earlier prompt's own words: other pictures are attached by now. */
+export const withoutLegend = (prompt: string): string =>
+  prompt
+    .split("\n")
+    .filter((line) => !LEGEND_LINES.has(line.replace(/^\d\. /, "").trim()))
+    .join("\n")
+    .trim();

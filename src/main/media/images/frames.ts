@@ -1,11 +1,12 @@
 import { errorText } from "../../../shared/base/errors.ts";
-import type { Scene } from "../../../shared/workspace/storyboard.ts";
+import { hashString } from "../../../shared/base/hash.ts";
+import type { Scene, SceneFrame } from "../../../shared/workspace/storyboard.ts";
 import { gatewayProvider } from "../../service/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { primaryFormat } from "../art-direction.ts";
 import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
 import { sceneOn } from "../places.ts";
-import { buildFramePrompt, withLegend, type Role } from "./frame-prompt.ts";
+import { buildFramePrompt, withLegend, withoutLegend, type Role } from "./frame-prompt.ts";
 import { readFrame, styleReferences } from "./references.ts";
 import { renderImage } from "./render-image.ts";
 import { FRAMES_FOLDER, noteReplacement } from "./replaced-frames.ts";
@@ -17,20 +18,14 @@ interface FrameRequest {
   workspace: Workspace;
   slug: string;
   sceneId: string;
-  /** In place of the scene's stored prompt, which itself wins over a fresh one. */
+  /** In place of the scene's own prompt; an empty one asks for a new one. */
   prompt?: string;
   /** A change to make to the prompt. */
   note?: string;
 }
 
-interface Frame {
-  image: string;
-  /** As it was sent. */
-  imagePrompt: string;
-}
-
 /** Draws one scene's frame for a page, which records it in the storyboard itself. */
-export async function generateStoryboardFrame(request: FrameRequest): Promise<Frame> {
+export async function generateStoryboardFrame(request: FrameRequest): Promise<SceneFrame> {
   const { workspace, slug, sceneId } = request;
   const previous = sceneOn(workspace.getStoryboard(slug), sceneId).image;
   const frame = await drawFrame(request);
@@ -89,7 +84,7 @@ export async function generateStoryboardFrames({
   return batch;
 }
 
-async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameRequest): Promise<Frame> {
+async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameRequest): Promise<SceneFrame> {
   const board = workspace.getStoryboard(slug);
   const scene = sceneOn(board, sceneId);
   const place = board.scenes.indexOf(scene);
@@ -110,10 +105,12 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
   const pictures = candidates.filter(([, bytes]) => bytes).slice(0, MOST_ATTACHED);
   const attached = pictures.map(([role]) => role);
 
-  const base =
-    prompt?.trim() ||
-    scene.imagePrompt?.trim() ||
-    buildFramePrompt({ brief, scene, narration, aspectRatio, before, after, attached });
+  const plan = { brief, scene, narration, aspectRatio };
+  const imagePlan = hashString(buildFramePrompt({ ...plan, attached: [] }));
+  // A prompt that names no plan may hold earlier changes, which a further one shouldn't undo.
+  const holds = scene.imagePlan ? scene.imagePlan === imagePlan : Boolean(note?.trim());
+  const own = prompt ?? (holds ? scene.imagePrompt : undefined) ?? "";
+  const base = withoutLegend(own) || buildFramePrompt({ ...plan, before, after, attached });
   const imagePrompt = withLegend(note?.trim() ? await reviseFramePrompt(base, note.trim()) : base, attached);
   const picture = await renderImage({
     text: imagePrompt,
@@ -127,7 +124,7 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
     `${FRAMES_FOLDER}/${slug}/${safeId(sceneId, "scene")}`,
     picture,
   );
-  return { image, imagePrompt };
+  return { image, imagePrompt, imagePlan };
 }
 
 const REVISION_RULES = [

@@ -117,11 +117,36 @@ test("a batch draws each frame after its neighbour's, and keeps edits made meanw
 
   const again = await generateStoryboardFrames({ workspace, slug, sceneIds: [" 2", "x"] });
   expect(again.failed).toEqual([{ id: "x", error: "No scene with that id." }]);
-  const stored = workspace.getStoryboard(slug).scenes[1]!.imagePrompt;
   service.script("POST /api/v1/gateway/language-model", failure(400));
   const { imagePrompt } = await generateStoryboardFrame({ workspace, slug, sceneId: "2", note: "darker" });
-  expect(imagePrompt).toBe(`${stored}\n\nChange: darker`);
+  expect(imagePrompt).toMatch(/Scene: Scene 2\n[^]*\n\nChange: darker\n\nAttached images, in order:\n1\. /);
   expect(service.requests.at(-1)!.json.files).toHaveLength(4);
+});
+
+test("a frame that is made again shows the scene as it is now, and keeps what was asked for it", async () => {
+  const { workspace, slug } = await signedIn();
+  const draw = async (visual: string, request: { prompt?: string; note?: string } = {}) => {
+    const board = workspace.getStoryboard(slug);
+    const [stored = scene("1"), next = scene("2")] = board.scenes;
+    workspace.saveStoryboard(slug, { scenes: [{ ...stored, visual }, next] });
+    const frame = await generateStoryboardFrame({ workspace, slug, sceneId: "1", ...request });
+    workspace.saveStoryboard(slug, { scenes: [{ ...stored, visual, ...frame }, next] });
+    return frame.imagePrompt;
+  };
+  expect(await draw("A red car")).toMatch(/A red car\n[^]*\.$/);
+  const again = await draw("A blue whale");
+  expect(again).toContain("A blue whale");
+  expect(again).not.toContain("A red car");
+  expect(again).toMatch(/order:\n1\. the current storyboard frame to revise\n/);
+
+  const typed = await draw("A blue whale", { prompt: again.replace("A blue whale", "A grey whale") });
+  expect(typed).toBe(again.replace("A blue whale", "A grey whale"));
+  expect(await draw("A blue whale")).toBe(typed);
+  const noted = await draw("A blue whale", { note: "at night" });
+  expect(noted).toMatch(/A grey whale[^]*Revised: at night/);
+  expect(noted.match(/Attached images/g)).toHaveLength(1);
+  expect(await draw("A blue whale", { prompt: "" })).toBe(again);
+  expect(await draw("A red car", { note: "at night" })).toMatch(/A red car[^]*Revised: at night/);
 });
 
 test("a replaced frame goes only when nothing names it any more", async () => {

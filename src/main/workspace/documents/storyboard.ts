@@ -60,6 +60,7 @@ function normaliseScene(value: unknown): Scene {
     ...(raw.notes !== undefined && { notes: raw.notes as string }),
     ...(typeof raw.image === "string" && { image: raw.image }),
     ...(typeof raw.imagePrompt === "string" && { imagePrompt: raw.imagePrompt }),
+    ...(typeof raw.imagePlan === "string" && { imagePlan: raw.imagePlan }),
   };
 }
 
