@@ -236,13 +236,18 @@ test.each([
     "<img src={file} />",
     "<div style={{ backgroundImage: `url('${file}')` }} />",
   ].flatMap((picture) =>
-    ["gone.png", "damaged.png", "half.jpg"].map((name): [string, string, string] => [
+    ["gone.png", "damaged.png"].map((name): [string, string, string] => [
       `says which picture is ${name}: ${picture}`,
       `import { useCurrentFrame } from "ostrel"; import { Img, staticFile } from "ostrel/media";
          const file = staticFile("assets/${name}"); export default () => useCurrentFrame() > 80 && ${picture};`,
       `The picture assets/${name} can't be shown. It is missing, damaged, or in a format such as HEIC that has to be converted first.`,
     ]),
   ),
+  [
+    "says which photo was only half copied",
+    `import { staticFile } from "ostrel/media"; export default () => <img src={staticFile("assets/half.jpg")} />;`,
+    "half.jpg is incomplete: only a part of it was copied. Copy it again.",
+  ],
   [
     "never takes the place of its own footage",
     `import { Video } from "ostrel/media"; export default () => <Video src="assets/red.mp4" />;`,
@@ -260,6 +265,37 @@ test.each([
   // What is missing is known before the first frame.
   if (!message.startsWith("Components threw")) expect(messages(statuses).join()).not.toContain("Frame ");
   expect(readFileSync(site.file("assets/red.mp4")).equals(before)).toBe(true);
+});
+
+test("goes on for all that only looks like a missing picture or a fault", async () => {
+  const shown = {
+    "Filters.tsx": `<>
+      <svg width="0" height="0"><filter id="glow"><feGaussianBlur stdDeviation="4" /></filter>
+        <clipPath id="round"><circle cx="90" cy="90" r="90" /></clipPath></svg>
+      <div style={{ filter: "url(#glow)", clipPath: "url(#round)", maskImage: "url()", background: "red" }}>Glow</div>
+    </>`,
+    "Drawing.tsx": `<div style={{ background: \`url('data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>')\` }}>
+      <style>{"@import 'fonts.css'"}</style></div>`,
+    "Photos.tsx": `<><Img src={staticFile("assets/sticker.jpg")} /><Img src={staticFile("")} />
+      <img src={staticFile("assets/gone.png")} hidden />
+      <img src={staticFile("assets/sticker.jpg?later")} loading="lazy" style={{ position: "absolute", top: 90_000 }} /></>`,
+    "Fitting.tsx": `<div style={{ width: 100 }} ref={(title) => {
+      title && new ResizeObserver(() => (title.style.width = title.offsetWidth + 1 + "px")).observe(title); }}>Fits</div>`,
+  };
+  const sticker = ["-f", "lavfi", "-i", "color=red@0.5:s=64x64,format=rgba", "-frames:v", "1", "-c:v", "png"];
+  await make(...sticker, "-f", "image2", site.file("assets/sticker.jpg"));
+  const clips = Object.keys(shown).map((component) => ({ component, frames: 10 }));
+  const sources = Object.entries(shown).map(([name, source]) => [
+    name,
+    `import { Img, staticFile } from "ostrel/media"; export default () => ${source};`,
+  ]);
+  await site.write(video([clips], [SMALL]), Object.fromEntries(sources));
+  const output = site.file("out/ordinary.mp4");
+  expect((await site.export("test", output)).at(-1)).toEqual({
+    state: "done",
+    video: "test",
+    outputs: [output],
+  });
 });
 
 test("says before the first frame that a folder can't be written", async () => {
