@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssetEntry } from "../../../src/shared/workspace/files.ts";
-import { workflow } from "../../testing/index.ts";
+import { video, workflow } from "../../testing/index.ts";
 import { openChat } from "../testing/open-chat.ts";
 import { asks, asksToDelete, call, message, QUESTION } from "../testing/script.ts";
 import { isAttachedCopy } from "./concepts.ts";
@@ -19,15 +19,18 @@ test("a question is answered by keys, and a deletion only in the last message", 
   const earlier = message(
     "assistant",
     call("ask_user", { question: "Earlier?" }, { state: "input-available" }),
-    call("delete_track", { video: "trip" }, waiting),
+    call("delete_track", { video: "trip", track: "t2" }, waiting),
   );
-  const { page, panel, composer, button, send, nextTurn } = await openChat([earlier]);
+  const tracks = [{ id: "t2", title: "Captions", clips: [] }];
+  const { page, panel, composer, button, send, nextTurn } = await openChat([earlier], {
+    answers: { "videos:get": (slug) => ({ ...video(slug), tracks }) },
+  });
   await page.getByRole("button", { name: "Skip question" }).click();
   await button("Delete").waitFor();
   await send("Never mind");
   const turn = await nextTurn();
   await expect.poll(() => button("Delete").count()).toBe(0);
-  await panel.getByText("Delete trip?").waitFor();
+  await panel.getByText("Delete the track Captions?").waitFor();
 
   await turn.end(...asks());
   const card = panel.getByRole("group", { name: "Question from the assistant" });
@@ -63,6 +66,7 @@ test("a question is answered by keys, and a deletion only in the last message", 
   await panel.getByRole("group", { name: "Answered question" }).getByText("Dense and quick").waitFor();
   await resumed.end({ type: "start-step" }, ...asksToDelete());
   await panel.getByText("Delete notes.md? Nothing uses it.").waitFor();
+  expect(await panel.getByText("Deleted").count()).toBe(0);
   await button("Keep file").click();
   await (await nextTurn()).end({ type: "tool-output-denied", toolCallId: "deletion" });
   await panel.getByText("Deletion declined.").waitFor();
