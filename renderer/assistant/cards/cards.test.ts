@@ -70,7 +70,7 @@ test("a question is answered by keys, and a deletion only in the last message", 
   await button("Keep file").click();
   await (await nextTurn()).end({ type: "tool-output-denied", toolCallId: "deletion" });
   await panel.getByText("Deletion declined.").waitFor();
-  await panel.getByRole("img", { name: "Declined" }).waitFor();
+  await panel.getByText("Kept notes.md").waitFor();
 
   await composer.fill("Delete both");
   await button("Send").click();

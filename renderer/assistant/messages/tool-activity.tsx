@@ -34,9 +34,10 @@ export function ToolActivity({ part, active, onApproval }: ToolActivityProps) {
   const status = active ? "running" : failure !== null ? "failed" : outcomeOf(part);
   const target = toolTarget(name, part.input);
   const link = status === "done" && toolLink(name, part.input, part.output);
+  const { running, done, denied = done } = toolWording(name);
   const words = (
     <>
-      {toolWording(name)[active ? "running" : "done"]}{" "}
+      {status === "running" ? running : status === "denied" ? denied : done}{" "}
       <span title={link ? undefined : target} className="font-mono text-xs text-ink">
         {target}
       </span>

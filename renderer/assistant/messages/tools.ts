@@ -4,7 +4,14 @@ import { stageForPath, stageLabel } from "../../../src/shared/workspace/workflow
 import type { EditorTab } from "../../shell/workspace/index.ts";
 import { recordsOf, textOf, type Part } from "../conversation/messages.ts";
 
-const TOOL_META: Readonly<Record<string, { running: string; done: string }>> = {
+interface Wording {
+  running: string;
+  done: string;
+  /** Of a call that the user may decline. */
+  denied?: string;
+}
+
+const TOOL_META: Readonly<Record<string, Wording>> = {
   list_files: { running: "Listing", done: "Listed" },
   read_file: { running: "Reading", done: "Read" },
   search_files: { running: "Searching", done: "Searched" },
@@ -12,10 +19,10 @@ const TOOL_META: Readonly<Record<string, { running: string; done: string }>> = {
   write_file: { running: "Writing", done: "Wrote" },
   edit_file: { running: "Editing", done: "Edited" },
   move_file: { running: "Moving", done: "Moved" },
-  delete_file: { running: "Deleting", done: "Deleted" },
+  delete_file: { running: "Deleting", done: "Deleted", denied: "Kept" },
   rename_track: { running: "Renaming track in", done: "Renamed track in" },
   edit_track: { running: "Editing track in", done: "Edited track in" },
-  delete_track: { running: "Deleting track from", done: "Deleted track from" },
+  delete_track: { running: "Deleting track from", done: "Deleted track from", denied: "Kept track in" },
   validate_video: { running: "Validating", done: "Validated" },
   render_still: { running: "Rendering a still of", done: "Rendered a still of" },
   get_preview_diagnostics: { running: "Checking the preview of", done: "Checked the preview of" },
@@ -43,7 +50,7 @@ const TOOL_META: Readonly<Record<string, { running: string; done: string }>> = {
 export const toolName = ({ type }: Part) => type.slice("tool-".length);
 
 /** A tool that isn't known here goes by its own name. */
-export const toolWording = (name: string) =>
+export const toolWording = (name: string): Wording =>
   Object.hasOwn(TOOL_META, name) ? TOOL_META[name]! : { running: name, done: name };
 
 const isText = (value: unknown) => typeof value === "string";
