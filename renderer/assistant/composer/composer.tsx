@@ -30,7 +30,7 @@ interface ComposerProps {
 }
 
 export function Composer({ conversation, draft, onSent, onOpenMenu }: ComposerProps) {
-  const { status, waitsFor, tier, imageTier, queue, paused } = useStore(conversation);
+  const { status, waitsFor, tier, imageTier, queue, paused, rewording } = useStore(conversation);
   const { text, attachments, references } = useStore(draft);
   const { activeVideo } = useWorkspace();
   const busy = status !== "ready";
@@ -67,6 +67,11 @@ export function Composer({ conversation, draft, onSent, onOpenMenu }: ComposerPr
         <QueuePanel
           items={queue}
           paused={paused && !busy}
+          rewording={rewording}
+          onReword={(id) => {
+            conversation.rewordQueued(id);
+            if (id === null) focusComposer();
+          }}
           onChange={conversation.setQueue}
           onResume={conversation.sendNextQueued}
         />

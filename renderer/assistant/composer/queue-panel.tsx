@@ -7,19 +7,22 @@ import { moveBefore, reword, type QueuedPrompt } from "../conversation/queue.ts"
 interface QueuePanelProps {
   items: QueuedPrompt[];
   paused: boolean;
+  /** The id of the prompt that is being reworded. */
+  rewording: string | null;
+  onReword: (id: string | null) => void;
   onChange: (items: QueuedPrompt[]) => void;
   onResume: () => void;
 }
 
 /** The prompts that wait for the turn to end. */
-export function QueuePanel({ items, paused, onChange, onResume }: QueuePanelProps) {
+export function QueuePanel(props: QueuePanelProps) {
+  const { items, paused, rewording, onReword, onChange, onResume } = props;
   const [expanded, setExpanded] = useState(true);
-  const [editedId, setEditedId] = useState<string | null>(null);
   const [drag, setDrag] = useState<{ id: string; over?: string } | null>(null);
   const isOne = items.length === 1;
 
   const dragProps = ({ id }: QueuedPrompt) => ({
-    draggable: id !== editedId,
+    draggable: id !== rewording,
     onDragStart: (event: DragEvent) => {
       if (event.target !== event.currentTarget) return; // text of the edit box
       event.dataTransfer.setData("text/plain", id);
@@ -73,63 +76,61 @@ export function QueuePanel({ items, paused, onChange, onResume }: QueuePanelProp
           </Button>
         </span>
       </div>
-      {expanded && (
-        <ol className="max-h-36 overflow-y-auto short:max-h-24">
-          {items.map((item, index) => (
-            <li
-              key={item.id}
-              {...dragProps(item)}
-              className={classes(
-                "group flex min-h-7 items-center gap-1 rounded-sm px-0.5",
-                drag?.id === item.id
-                  ? "opacity-45"
-                  : drag?.over === item.id
-                    ? "bg-accent-soft"
-                    : "hover:bg-hover",
-              )}
-            >
-              {item.id === editedId ? (
-                <PromptEditor
-                  text={item.text}
-                  onSave={(text) => onChange(reword(items, item.id, text))}
-                  onClose={() => setEditedId(null)}
-                />
-              ) : (
-                <>
-                  <span
-                    role="button"
-                    tabIndex={0}
-                    aria-label="Move queued prompt"
-                    aria-keyshortcuts="ArrowUp ArrowDown"
-                    onKeyDown={(event) => moveByKey(event, index)}
-                    className="cursor-grab! rounded-xs p-0.5 text-faint -outline-offset-2"
-                  >
-                    <GripVertical size={14} />
-                  </span>
-                  <span className="w-3 shrink-0 text-2xs text-muted tabular-nums">{index + 1}</span>
-                  <PromptLine item={item} />
-                  <span className="flex opacity-55 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-                    <IconButton
-                      size="sm"
-                      label="Edit queued prompt"
-                      tooltip="Edit"
-                      icon={<Pencil />}
-                      onClick={() => setEditedId(item.id)}
-                    />
-                    <IconButton
-                      size="sm"
-                      label="Delete queued prompt"
-                      tooltip="Delete"
-                      icon={<Trash2 />}
-                      onClick={() => onChange(items.toSpliced(index, 1))}
-                    />
-                  </span>
-                </>
-              )}
-            </li>
-          ))}
-        </ol>
-      )}
+      <ol hidden={!expanded} className="max-h-36 overflow-y-auto short:max-h-24">
+        {items.map((item, index) => (
+          <li
+            key={item.id}
+            {...dragProps(item)}
+            className={classes(
+              "group flex min-h-7 items-center gap-1 rounded-sm px-0.5",
+              drag?.id === item.id
+                ? "opacity-45"
+                : drag?.over === item.id
+                  ? "bg-accent-soft"
+                  : "hover:bg-hover",
+            )}
+          >
+            {item.id === rewording ? (
+              <PromptEditor
+                text={item.text}
+                onSave={(text) => onChange(reword(items, item.id, text))}
+                onClose={() => onReword(null)}
+              />
+            ) : (
+              <>
+                <span
+                  role="button"
+                  tabIndex={0}
+                  aria-label="Move queued prompt"
+                  aria-keyshortcuts="ArrowUp ArrowDown"
+                  onKeyDown={(event) => moveByKey(event, index)}
+                  className="cursor-grab! rounded-xs p-0.5 text-faint -outline-offset-2"
+                >
+                  <GripVertical size={14} />
+                </span>
+                <span className="w-3 shrink-0 text-2xs text-muted tabular-nums">{index + 1}</span>
+                <PromptLine item={item} />
+                <span className="flex opacity-55 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
+                  <IconButton
+                    size="sm"
+                    label="Edit queued prompt"
+                    tooltip="Edit"
+                    icon={<Pencil />}
+                    onClick={() => onReword(item.id)}
+                  />
+                  <IconButton
+                    size="sm"
+                    label="Delete queued prompt"
+                    tooltip="Delete"
+                    icon={<Trash2 />}
+                    onClick={() => onChange(items.toSpliced(index, 1))}
+                  />
+                </span>
+              </>
+            )}
+          </li>
+        ))}
+      </ol>
     </section>
   );
 }

@@ -149,6 +149,24 @@ test("a stored queue waits for a go-ahead, and what is damaged in it is left out
   expect(stored.size).toBe(0);
 });
 
+test("a queued prompt that is being reworded goes out once that has ended", async () => {
+  const { conversation, end, sent } = await open();
+  for (const words of ["first", "second", "third"]) conversation.submit(prompt(words));
+  const [second, third] = conversation.state.queue;
+  conversation.rewordQueued(second!.id);
+  await end(says("Done."));
+  expect([sent(), conversation.state.paused]).toEqual([["first"], false]);
+  conversation.setQueue([{ ...second!, text: "better" }, third!]);
+  conversation.rewordQueued(null);
+  expect(sent()).toEqual(["first", "better"]);
+
+  // One that waits for the user doesn't start by that.
+  conversation.rewordQueued(third!.id);
+  await end(asks());
+  conversation.rewordQueued(null);
+  expect([sent().length, conversation.state.paused]).toEqual([2, true]);
+});
+
 test.each([
   ["A", "C", "BACD"],
   ["D", "B", "ADBC"],

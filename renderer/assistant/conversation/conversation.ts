@@ -40,6 +40,8 @@ export interface ConversationState {
   queue: QueuedPrompt[];
   /** Marks that the queue has stopped. It holds nothing back: any turn that ends well moves the queue on. */
   paused: boolean;
+  /** The id of the queued prompt that the user is rewording: it doesn't go out before that has ended. */
+  rewording: string | null;
   /** Of the last turn. */
   error: ErrorReport | null;
   /** The last message's id, if that is the assistant's and no turn runs. */
@@ -84,6 +86,7 @@ export class Conversation extends Store<ConversationState> {
       imageTier: DEFAULT_IMAGE_TIER,
       queue,
       paused: queue.length > 0,
+      rewording: null,
       error: null,
       justFinished: false,
     });
@@ -194,9 +197,16 @@ export class Conversation extends Store<ConversationState> {
     this.#update({ queue, paused: this.state.paused && queue.length > 0 });
   };
 
+  /** Begins to reword a queued prompt, or ends it with null. A queue that had to wait for that then moves on. */
+  readonly rewordQueued = (id: string | null): void => {
+    this.#update({ rewording: id });
+    if (id === null && !this.state.paused) this.sendNextQueued();
+  };
+
   readonly sendNextQueued = (): void => {
     const [next, ...rest] = this.state.queue;
     if (!next || !this.#canSend) return;
+    if (next.id === this.state.rewording) return this.#update({ paused: false });
     this.setQueue(rest);
     this.#send(next);
     // It may have answered one of two questions: then no turn follows whose end would move the queue on.
