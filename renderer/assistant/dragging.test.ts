@@ -16,6 +16,11 @@ test("files may be dropped anywhere in an area, and other drags aren't its busin
   expect(await said()).toBe("Drop here");
   await inside.dispatchEvent("dragleave", { dataTransfer: files });
   expect(await said()).toBe("");
+  // A line that goes away under the file is never left.
+  await inside.dispatchEvent("dragenter", { dataTransfer: files });
+  await area.dispatchEvent("dragenter", { dataTransfer: files });
+  await area.dispatchEvent("dragleave", { dataTransfer: files });
+  expect(await said()).toBe("");
   await inside.dispatchEvent("dragenter", { dataTransfer: files });
   await inside.dispatchEvent("drop", { dataTransfer: files });
   expect(await said()).toBe("a.png");

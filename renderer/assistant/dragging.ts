@@ -1,4 +1,4 @@
-import { useState, type DragEvent } from "react";
+import { useRef, useState, type DragEvent } from "react";
 import { parseReference, type ChatReference } from "../../src/shared/assistant/attachments.ts";
 
 const REFERENCE_MIME = "application/x-ostrel-reference";
@@ -16,14 +16,34 @@ export const referenceDragProps = (reference: ChatReference) => ({
   onDragStart: (event: DragEvent) => startReferenceDrag(event, reference),
 });
 
+/**
+ * Whether a drag that `matches` is over an area. It enters the next element before it leaves the last one, so it has
+ * left the area with the element that it entered last. Counting the two wouldn't do: an element that goes away under
+ * the pointer is never left.
+ */
+function useDragOver(matches: (event: DragEvent) => boolean) {
+  const [dragging, setDragging] = useState(false);
+  const entered = useRef<EventTarget>(null);
+  return {
+    dragging,
+    enter(event: DragEvent) {
+      if (!matches(event)) return;
+      entered.current = event.target;
+      setDragging(true);
+    },
+    leave: (event: DragEvent) => matches(event) && event.target === entered.current && setDragging(false),
+    end: () => setDragging(false),
+  };
+}
+
 const carriesReference = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(REFERENCE_MIME);
 
-/** Takes mentions that are dragged onto an area. It counts as `useFileDrop` does, and apart from it. */
+/** Takes mentions that are dragged onto an area. */
 export function useReferenceDrop(onReference: (reference: ChatReference) => void) {
-  const [depth, setDepth] = useState(0);
+  const { dragging, enter, leave, end } = useDragOver(carriesReference);
   const dropProps = {
-    onDragEnter: (event: DragEvent) => carriesReference(event) && setDepth((now) => now + 1),
-    onDragLeave: (event: DragEvent) => carriesReference(event) && setDepth((now) => Math.max(0, now - 1)),
+    onDragEnter: enter,
+    onDragLeave: leave,
     onDragOver: (event: DragEvent) => {
       if (!carriesReference(event)) return;
       event.preventDefault();
@@ -32,12 +52,12 @@ export function useReferenceDrop(onReference: (reference: ChatReference) => void
     onDrop: (event: DragEvent) => {
       if (!carriesReference(event)) return;
       event.preventDefault();
-      setDepth(0);
+      end();
       const reference = parseReference(event.dataTransfer.getData(REFERENCE_MIME));
       if (reference) onReference(reference);
     },
   };
-  return { dragging: depth > 0, dropProps };
+  return { dragging, dropProps };
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
@@ -52,15 +72,14 @@ interface FileDropOptions {
  * anything inside does, such as a text editor.
  */
 export function useFileDrop({ onFiles, disabled = false }: FileDropOptions) {
-  /** Elements that the drag has entered and not left: it enters the next one before it leaves the last. */
-  const [depth, setDepth] = useState(0);
+  const { dragging, enter, leave, end } = useDragOver(carriesFiles);
   if (disabled) {
-    if (depth > 0) setDepth(0);
+    if (dragging) end();
     return { dragging: false, dropProps: {} };
   }
   const dropProps = {
-    onDragEnterCapture: (event: DragEvent) => carriesFiles(event) && setDepth((now) => now + 1),
-    onDragLeaveCapture: (event: DragEvent) => carriesFiles(event) && setDepth((now) => Math.max(0, now - 1)),
+    onDragEnterCapture: enter,
+    onDragLeaveCapture: leave,
     onDragOverCapture: (event: DragEvent) => {
       if (!carriesFiles(event)) return;
       event.preventDefault();
@@ -71,9 +90,9 @@ export function useFileDrop({ onFiles, disabled = false }: FileDropOptions) {
       if (!carriesFiles(event)) return;
       event.preventDefault();
       event.stopPropagation();
-      setDepth(0);
+      end();
       onFiles([...event.dataTransfer.files]);
     },
   };
-  return { dragging: depth > 0, dropProps };
+  return { dragging, dropProps };
 }
