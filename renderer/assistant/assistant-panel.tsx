@@ -48,6 +48,7 @@ export function AssistantPanel() {
             key={session.id}
             session={session}
             onTouch={panel.touch}
+            onMessages={panel.onMessages}
             onLeave={panel.onLeft}
             onOpenMenu={() => setMenuOpen(true)}
           />

@@ -7,7 +7,6 @@ import { useWorkspace } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
 import { ToolDecisionsProvider } from "../cards/tool-decisions.tsx";
 import { Composer, focusComposer } from "../composer/composer.tsx";
-import { Draft } from "../composer/draft.ts";
 import { Conversation } from "../conversation/conversation.ts";
 import { useFileDrop, useReferenceDrop } from "../dragging.ts";
 import { LinkProvider } from "../messages/links.tsx";
@@ -22,20 +21,22 @@ import "./chat.css";
 interface ChatViewProps {
   /** Read once: another conversation needs another view. */
   session: Session;
-  /** Called when the user writes, attaches or sends anything. */
+  /** Called when the user writes or attaches anything. */
   onTouch: () => void;
+  /** Called when the conversation has new messages. */
+  onMessages: (id: string) => void;
   /** Called with the messages as they are when the view goes away. */
   onLeave: (session: Session) => void;
   onOpenMenu: () => void;
 }
 
 /** One conversation, with its plan, the changed files and the composer. */
-export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProps) {
+export function ChatView({ session, onTouch, onMessages, onLeave, onOpenMenu }: ChatViewProps) {
   const [conversation] = useState(
     () =>
       new Conversation({ ...session, bridge: api, nextFrame: (callback) => requestAnimationFrame(callback) }),
   );
-  const [draft] = useState(() => new Draft());
+  const { draft } = session;
   const { status, waitsFor, replyId, justFinished } = useStore(conversation);
   const editing = useSyncExternalStore(draft.subscribe, () => draft.state.editing);
   const isEmpty = useSyncExternalStore(
@@ -55,12 +56,16 @@ export function ChatView({ session, onTouch, onLeave, onOpenMenu }: ChatViewProp
   }, [conversation, activeVideo, workflow, tab]);
 
   useEffect(() => {
-    const ends = [conversation.open(), conversation.transcript.subscribe(onTouch), draft.subscribe(onTouch)];
+    const ends = [
+      conversation.open(),
+      conversation.transcript.subscribe(() => onMessages(conversation.id)),
+      draft.subscribe(onTouch),
+    ];
     return () => {
       for (const end of ends) end();
       onLeave({ id: conversation.id, messages: conversation.messages });
     };
-  }, [conversation, draft, onTouch, onLeave]);
+  }, [conversation, draft, onTouch, onMessages, onLeave]);
 
   const files = useFileDrop({ onFiles: draft.attachFiles });
   const mentions = useReferenceDrop((reference) => {

@@ -40,12 +40,16 @@ test("the history stops a turn and loses nothing of it; the menu fills the compo
   const { page, panel, composer, button, send, nextTurn } = await openChat();
   await send("Hello");
   await (await nextTurn()).write(...says("So far"));
+  await composer.fill("And then");
   await panel.getByText("So far").click();
   await page.keyboard.press("Control+a");
   expect(await page.evaluate(() => getSelection()!.toString())).toBe("");
   await button("History").click();
   await panel.getByText("No conversations yet").waitFor();
   await page.bridge.received("chat:abort");
+  await button("Back to chat").click();
+  expect(await composer.inputValue()).toBe("And then");
+  await button("History").click();
 
   await page.bridge.push("app:commandMenu", undefined);
   const menu = page.getByRole("dialog", { name: "Prompts and actions" });
@@ -71,4 +75,11 @@ test("the history stops a turn and loses nothing of it; the menu fills the compo
     "So far",
     "Check every scene in the 9:16 format and fix anything that crops or overlaps.",
   ]);
+
+  // Nothing in the history leads back to a chat in which nothing was sent.
+  await button("New chat").click();
+  await composer.fill("A new thought");
+  await button("History").click();
+  await button("New chat").click();
+  expect(await composer.inputValue()).toBe("A new thought");
 });
