@@ -63,7 +63,7 @@ export function ChatView({ session, onTouch, onMessages, onLeave, onOpenMenu }: 
     ];
     return () => {
       for (const end of ends) end();
-      onLeave({ id: conversation.id, messages: conversation.messages });
+      onLeave({ id: conversation.id, messages: conversation.messages, draft });
     };
   }, [conversation, draft, onTouch, onMessages, onLeave]);
 
@@ -86,50 +86,50 @@ export function ChatView({ session, onTouch, onMessages, onLeave, onOpenMenu }: 
         isWorking={status === "submitted" || status === "streaming"}
         onCancel={conversation.stop}
       />
-      <FollowingArea ref={area} follows={!isEmpty}>
-        <ToolDecisionsProvider conversationId={conversation.id}>
-          <LinkProvider>
+      <LinkProvider>
+        <FollowingArea ref={area} follows={!isEmpty}>
+          <ToolDecisionsProvider conversationId={conversation.id}>
             <MessageList
               conversation={conversation}
               editing={editing}
               onEdit={draft.startEdit}
               onOpenMenu={onOpenMenu}
             />
-          </LinkProvider>
-        </ToolDecisionsProvider>
-      </FollowingArea>
-      {/* Reversed, so that a low window scrolls from the composer upwards. */}
-      <div className="flex min-h-0 flex-col-reverse overflow-y-auto">
-        <div className="flex flex-col gap-2 px-3 pt-1 pb-3">
-          <ReviewBar />
-          {editing !== null && (
-            <Banner
-              tone="accent"
-              icon={<Pencil />}
-              actions={
-                <Button size="sm" variant="ghost" onClick={draft.cancelEdit}>
-                  Cancel
-                </Button>
-              }
-            >
-              <span className="font-medium">Editing your message.</span> Sending replaces it and the replies
-              after it.
-            </Banner>
-          )}
-          {status === "ready" && waitsFor === null && !isEmpty && (
-            <NextSteps
-              key={replyId}
-              conversationId={conversation.id}
-              lastAssistantId={replyId}
-              justFinished={justFinished}
-              video={activeVideo?.slug ?? null}
-              view={tab}
-              onPick={pick}
-            />
-          )}
-          <Composer conversation={conversation} draft={draft} onSent={showEnd} onOpenMenu={onOpenMenu} />
+          </ToolDecisionsProvider>
+        </FollowingArea>
+        {/* Reversed, so that a low window scrolls from the composer upwards. */}
+        <div className="flex min-h-0 flex-col-reverse overflow-y-auto">
+          <div className="flex flex-col gap-2 px-3 pt-1 pb-3">
+            <ReviewBar />
+            {editing !== null && (
+              <Banner
+                tone="accent"
+                icon={<Pencil />}
+                actions={
+                  <Button size="sm" variant="ghost" onClick={draft.cancelEdit}>
+                    Cancel
+                  </Button>
+                }
+              >
+                <span className="font-medium">Editing your message.</span> Sending replaces it and the replies
+                after it.
+              </Banner>
+            )}
+            {status === "ready" && waitsFor === null && !isEmpty && (
+              <NextSteps
+                key={replyId}
+                conversationId={conversation.id}
+                lastAssistantId={replyId}
+                justFinished={justFinished}
+                video={activeVideo?.slug ?? null}
+                view={tab}
+                onPick={pick}
+              />
+            )}
+            <Composer conversation={conversation} draft={draft} onSent={showEnd} onOpenMenu={onOpenMenu} />
+          </div>
         </div>
-      </div>
+      </LinkProvider>
       {mentions.dragging && (
         <DropOverlay icon={<AtSign />} title="Drop to mention">
           The assistant will know which one you mean

@@ -12,7 +12,7 @@ interface Links {
 const LinksContext = createContext<Links | null>(null);
 export const useLinks = () => use(LinksContext)!;
 
-/** Follows the links of the messages inside it, so that hundreds of lines needn't each watch the workspace. */
+/** Follows the links inside it, so that hundreds of lines needn't each watch the workspace. */
 export function LinkProvider({ children }: { children: ReactNode }) {
   const [preview, setPreview] = useState<PreviewRequest | null>(null);
   const workspace = useWorkspace();
@@ -24,13 +24,17 @@ export function LinkProvider({ children }: { children: ReactNode }) {
   const links = useMemo((): Links => {
     /** Returns whether it went there. */
     const openTab = (tab: EditorTab, video?: string) => {
-      const { activeVideo, workflow, setActiveVideo, setTab } = latest.current;
+      const { activeVideo, videos, workflow, setActiveVideo, setTab } = latest.current;
       const isOtherVideo = video !== undefined && video !== activeVideo?.slug;
-      const lock = isOtherVideo ? null : tabLock(tab, workflow);
-      if (lock) toast(lock);
+      const obstacle = !isOtherVideo
+        ? tabLock(tab, workflow)
+        : videos.some(({ slug }) => slug === video)
+          ? null
+          : `No video named ${video}.`;
+      if (obstacle) toast(obstacle);
       else if (isOtherVideo) setActiveVideo(video, tab);
       else setTab(tab);
-      return !lock;
+      return !obstacle;
     };
     return {
       preview: setPreview,

@@ -77,6 +77,7 @@ test("finished calls lead to what they made, and damaged parts cost nothing else
         call("write_file", { path: "assets/a.md" }, { output: { error: "The disk is full." } }),
         call("edit_file", { path: "components/Title.tsx" }),
         call("update_brief", { video: "other" }),
+        call("write_file", { path: "videos/gone/brief.md" }),
         call("render_still", { video: "trip" }, { output: { path: "still.png", frame: 42 } }),
         text("The end"),
       ),
@@ -86,14 +87,16 @@ test("finished calls lead to what they made, and damaged parts cost nothing else
   for (const words of ["Thought", "constructor", "Wrote assets/a.md", "The disk is full.", "The end"]) {
     await panel.getByText(words, { exact: true }).waitFor();
   }
-  expect(await panel.getByRole("log").getByRole("button").count()).toBe(4); // three links, and the message's "Edit"
+  expect(await panel.getByRole("log").getByRole("button").count()).toBe(5); // four links, and the message's "Edit"
 
   await panel.getByTitle("Open Title.tsx in Components").click();
   await page.getByText("Approve the brief to unlock").waitFor();
   await panel.getByTitle("Open the still").click();
   await page.getByRole("dialog", { name: "Frame 42" }).getByText("still.png").waitFor();
   await button("Close").click();
-  await panel.getByTitle("Open the brief tab").click();
+  await button("Done Wrote videos/gone/brief.md").click();
+  await page.getByText("No video named gone.").waitFor();
+  await panel.getByTitle("Open the brief tab").first().click();
   await panel.getByPlaceholder("Ask about “other”…").waitFor();
 });
 

@@ -123,7 +123,8 @@ export function toolLink(name: string, input: unknown, output: unknown): ToolLin
   };
 }
 
-function linkForPath(written: string): ToolLink | null {
+/** Where the user can look at a workspace file, as the assistant may write its path. */
+export function linkForPath(written: string): ToolLink | null {
   const path = written.replace(/^\.?\//, "");
   const owner = stageForPath(path);
   if (owner?.slug) return { kind: "tab", tab: owner.stage, video: owner.slug };

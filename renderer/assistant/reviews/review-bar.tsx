@@ -4,19 +4,11 @@ import type { PendingReview } from "../../../src/shared/assistant/reviews.ts";
 import { plural } from "../../../src/shared/base/plural.ts";
 import { api } from "../../api.ts";
 import { Badge, Button, classes, Spinner } from "../../shell/kit/index.ts";
-import { tabLock, useWorkspace, type EditorTab } from "../../shell/workspace/index.ts";
+import { useWorkspace } from "../../shell/workspace/index.ts";
+import { useLinks } from "../messages/links.tsx";
+import { linkForPath } from "../messages/tools.ts";
 import { useReviewAction } from "./review-actions.ts";
 import { ReviewDialog } from "./review-dialog.tsx";
-
-const TABS: [path: RegExp, tab: EditorTab][] = [
-  [/\/brief\.md$/, "brief"],
-  [/\/script\.json$/, "script"],
-  [/\/storyboard\.json$/, "storyboard"],
-  [/\/video\.json$/, "video"],
-  [/^components\//, "components"],
-  [/^assets\//, "assets"],
-];
-const tabForPath = (path: string) => TABS.find(([pattern]) => pattern.test(path))?.[1];
 
 /** Stands for every file among the paths that are being kept or undone. */
 const ALL = "*";
@@ -28,7 +20,7 @@ export function ReviewBar() {
 }
 
 function ChangedFiles() {
-  const { reviews, reviewsLoading, workflow, setTab } = useWorkspace();
+  const { reviews, reviewsLoading } = useWorkspace();
   const attempt = useReviewAction();
   const [open, setOpen] = useState(false);
   const [busyPaths, setBusyPaths] = useState<string[]>([]);
@@ -40,10 +32,6 @@ function ChangedFiles() {
     setBusyPaths((now) => [...now, key]);
     await attempt(api.reviews[action](...path));
     setBusyPaths((now) => now.filter((other) => other !== key));
-  };
-  const openFile = (path: string) => {
-    const tab = tabForPath(path);
-    if (tab && (tab === "components" || !tabLock(tab, workflow))) setTab(tab);
   };
 
   return (
@@ -84,7 +72,6 @@ function ChangedFiles() {
               key={review.path}
               review={review}
               busy={busyPaths.includes(ALL) || busyPaths.includes(review.path)}
-              onOpen={() => openFile(review.path)}
               onReview={() => setReviewing(review.path)}
               onKeep={() => settle("keep", review.path)}
               onUndo={() => settle("undo", review.path)}
@@ -100,7 +87,6 @@ function ChangedFiles() {
 interface ReviewRowProps {
   review: PendingReview;
   busy: boolean;
-  onOpen: () => void;
   onReview: () => void;
   onKeep: () => void;
   onUndo: () => void;
@@ -111,8 +97,10 @@ const ORIGINS = {
   outside: { label: "Outside", hint: "Changed outside Ostrel, for example in a code editor" },
 };
 
-function ReviewRow({ review, busy, onOpen, onReview, onKeep, onUndo }: ReviewRowProps) {
+function ReviewRow({ review, busy, onReview, onKeep, onUndo }: ReviewRowProps) {
+  const { follow } = useLinks();
   const { path, baselineExists, deleted, origin, large } = review;
+  const link = deleted ? null : linkForPath(path);
   const folders = path.split("/");
   const name = folders.pop();
   const badge = origin === "assistant" ? null : (ORIGINS[origin] ?? ORIGINS.outside);
@@ -124,7 +112,7 @@ function ReviewRow({ review, busy, onOpen, onReview, onKeep, onUndo }: ReviewRow
       <button
         type="button"
         title={path}
-        onClick={onOpen}
+        onClick={() => (link ? follow(link) : onReview())}
         className="min-w-10 truncate rounded-xs font-medium hover:underline"
       >
         {name}

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { PendingReview, ReviewDiff } from "../../../src/shared/assistant/reviews.ts";
+import { video } from "../../testing/index.ts";
 import { openChat } from "../testing/open-chat.ts";
 
 const review = (path: string, patch: Partial<PendingReview> = {}) =>
@@ -8,11 +9,13 @@ const lines = (count: number) => Array<string>(count).fill("line");
 
 test("untracked files come and go in the bar, and a failed undo says so and lists again", async () => {
   let reviews: PendingReview[] = [];
-  const { page, panel, button } = await openChat([], { answers: { "reviews:list": () => reviews } });
+  const { page, panel, button } = await openChat([], {
+    answers: { "reviews:list": () => reviews, "videos:list": () => [video("trip"), video("other")] },
+  });
   reviews = [
     review("notes.md", { baselineExists: false }),
     review("a/b.md", { origin: "agent" }),
-    review("c.md"),
+    review("videos/other/brief.md"),
   ];
   await page.bridge.push("workspace:changed", { paths: ["notes.md"], source: "assistant" });
   await button("3 files changed +6 −3").click();
@@ -37,6 +40,8 @@ test("untracked files come and go in the bar, and a failed undo says so and list
   await button("Undo all").click();
   await page.getByText("The disk is full.").waitFor();
   await button("1 file changed +2 −1").waitFor();
+  await button("brief.md").click();
+  await panel.getByPlaceholder("Ask about “other”…").waitFor();
 });
 
 test("hunks are settled one at a time, each with the version on show", async () => {
