@@ -15,6 +15,7 @@ export function startTurn(
   workspace: Workspace,
   messages: ChatMessage[],
   rest: Partial<ChatStartRequest> = {},
+  signal = new AbortController().signal,
 ) {
   const streamId = crypto.randomUUID();
   const end = Promise.withResolvers<{ error: string | null; saved: ChatMessage[] }>();
@@ -34,6 +35,7 @@ export function startTurn(
       planChanged: (plan) => turn.plans.push(plan),
       filesChanged: (paths) => turn.changed.push(...paths),
       end: (error) => end.resolve({ error, saved: workspace.db.loadMessages("chat") }),
+      signal,
     },
   );
   return turn;

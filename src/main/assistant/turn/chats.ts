@@ -13,6 +13,8 @@ export interface ChatPage {
   end(error: string | null): void;
   planChanged(plan: Plan): void;
   filesChanged(paths: string[]): void;
+  /** Ends when the page goes away, and with it the turn: nobody could see or stop it. */
+  readonly signal: AbortSignal;
 }
 
 export interface Turn {
@@ -70,7 +72,12 @@ export function startChat(
   const ended = run({ workspace, request, page, signal: controller.signal, readFiles, printsUsage, save });
   const turn = { workspace, request, controller, ended };
   running.add(turn);
-  void ended.finally(() => running.delete(turn));
+  const abort = () => controller.abort();
+  page.signal.addEventListener("abort", abort);
+  void ended.finally(() => {
+    running.delete(turn);
+    page.signal.removeEventListener("abort", abort);
+  });
 }
 
 async function run(turn: Turn): Promise<void> {

@@ -293,6 +293,8 @@ test("bad input fails its own call, and a vanished picture no later turn", async
   expect(prompt()[3].content[0].input).toEqual({});
 });
 
+type StuckTurn = Awaited<ReturnType<typeof stuckTurn>>;
+
 /** A turn whose tool waits for a picture that never comes. */
 async function stuckTurn() {
   const isDrawing = Promise.withResolvers<void>();
@@ -305,18 +307,20 @@ async function stuckTurn() {
       toolCall("generate_concept_image", { video: "demo", title: "A", concept: "B" }),
     )();
   });
-  const turn = startTurn(workspace, [userSays("Draw")]);
+  const page = new AbortController();
+  const turn = startTurn(workspace, [userSays("Draw")], {}, page.signal);
   await isDrawing.promise;
   await expect.poll(() => types(turn.chunks)).toContain("tool-input-available");
-  return turn;
+  return { ...turn, leavePage: () => page.abort() };
 }
 
 test.each([
-  ["Stop", (streamId: string) => abortChat(streamId)],
+  ["Stop", ({ streamId }: StuckTurn) => abortChat(streamId)],
   ["closing the workspace", () => abortChats(workspace)],
+  ["leaving the page", ({ leavePage }: StuckTurn) => leavePage()],
 ])("%s saves and ends while a tool still runs", async (_, stop) => {
   const turn = await stuckTurn();
-  await stop(turn.streamId);
+  await stop(turn);
   const { error, saved } = await turn.ended;
   expect([error, turn.chunks.at(-1)!.type]).toEqual([null, "tool-input-available"]);
   expect(saved[1]!.parts).toMatchObject([{}, { text: "Drawing." }, { state: "input-available" }]);

@@ -17,7 +17,7 @@ export function chatRequests({ desktop, workspaces }: Shell): Handlers<ChannelsO
   const workspaceOf = (request: PageRequest) => workspaces.requireWorkspace(request);
   return {
     "chat:start": (request, turn) => {
-      const { window } = request;
+      const { window, signal } = request;
       startChat(
         workspaceOf(request),
         turn,
@@ -26,6 +26,7 @@ export function chatRequests({ desktop, workspaces }: Shell): Handlers<ChannelsO
           end: (error) => send(window, `chat:end:${turn.streamId}`, error),
           planChanged: (plan) => send(window, "plan:changed", plan),
           filesChanged: (paths) => send(window, "workspace:changed", { paths, source: "assistant" }),
+          signal,
         },
         { printsUsage: !desktop.app.packaged },
       );
