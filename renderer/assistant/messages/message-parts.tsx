@@ -13,7 +13,14 @@ import {
   type Part,
 } from "../conversation/messages.ts";
 import { Markdown } from "./markdown.tsx";
-import { ProcedureLine, Shimmer, StatusLine, STOPPED_TEXT, ThinkingLine } from "./status-lines.tsx";
+import {
+  CutOffLine,
+  ProcedureLine,
+  Shimmer,
+  StatusLine,
+  STOPPED_TEXT,
+  ThinkingLine,
+} from "./status-lines.tsx";
 import { ToolActivity } from "./tool-activity.tsx";
 
 interface Answering {
@@ -83,6 +90,7 @@ function PartView({ part, active, isLast, onApproval, onAnswer }: PartProps) {
     return textOf(part.text) && <Markdown text={textOf(part.text)} growing={active} />;
   if (part.type === "reasoning") return <ThinkingLine thinking={active} />;
   if (part.type === "data-procedures") return <ProcedureLine data={part.data} />;
+  if (part.type === "data-cut-off") return <CutOffLine />;
   if (isQuestion(part))
     return <QuestionCard part={part} active={active} interactive={isLast} onAnswer={onAnswer} />;
   if (

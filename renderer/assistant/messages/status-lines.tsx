@@ -94,3 +94,10 @@ export function ProcedureLine({ data }: { data: unknown }) {
     )
   );
 }
+
+/** Ends a reply that reached the limit of its steps or its length. */
+export const CutOffLine = () => (
+  <p className="text-sm text-muted">
+    The assistant reached the limit for one reply before it was finished. Write “Go on” to continue.
+  </p>
+);

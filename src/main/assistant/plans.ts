@@ -168,14 +168,23 @@ export const cancelPlanByUser = (plan: Plan, now = timestamp()): Plan =>
 export const closeFinishedPlan = (plan: Plan | null, now = timestamp()): Plan | null =>
   plan && plan.status !== "active" && !plan.dismissedAt ? { ...plan, dismissedAt: now } : null;
 
+interface PassEnd {
+  lastStepTools: readonly string[];
+  awaitingApproval: boolean;
+}
+
+/** Whether a pass has ended with something that the user is to answer. */
+export const isHandedOff = ({ lastStepTools, awaitingApproval }: PassEnd): boolean =>
+  awaitingApproval || lastStepTools.some((name) => HAND_OFF_TOOLS.includes(name));
+
 /** Whether the assistant has stopped with work that it could go on with. */
 export function turnEndCheck(
   plan: Plan | null,
-  pass: { lastStepTools: readonly string[]; awaitingApproval: boolean; stoppedEarly: boolean },
+  pass: PassEnd & { stoppedEarly: boolean },
 ): { action: "ok" } | { action: "continue"; step: PlanStep } {
-  const isHandedOff =
-    pass.awaitingApproval || pass.lastStepTools.some((name) => HAND_OFF_TOOLS.includes(name));
-  if (plan?.status !== "active" || pass.stoppedEarly || isHandedOff) return { action: "ok" };
+  if (plan?.status !== "active" || pass.stoppedEarly || isHandedOff(pass)) {
+    return { action: "ok" };
+  }
   const { current, blocked } = planProgress(plan);
   return current && !blocked ? { action: "continue", step: current } : { action: "ok" };
 }

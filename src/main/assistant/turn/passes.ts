@@ -11,7 +11,7 @@ import {
 } from "ai";
 import { TIER_MODELS } from "../../../shared/assistant/model-tiers.ts";
 import type { GatewayProvider } from "../../service/index.ts";
-import { planReminder, turnEndCheck } from "../plans.ts";
+import { isHandedOff, planReminder, turnEndCheck } from "../plans.ts";
 import type { ProcedureChoice } from "../procedures/choice.ts";
 import { buildSystemPrompt } from "../prompt/system-prompt.ts";
 import type { Turn } from "./chats.ts";
@@ -40,7 +40,7 @@ export async function runPasses(
   { workspace, request, signal }: Turn,
   { gateway, tools, procedures, messages }: ModelInput,
   writer: ChunkWriter,
-): Promise<{ finishReason: FinishReason; usage: TurnUsage }> {
+): Promise<{ finishReason: FinishReason; isCutOff: boolean; usage: TurnUsage }> {
   const model = wrapLanguageModel({ model: gateway(TIER_MODELS[request.tier]), middleware: requireFinish });
   const usage: TurnUsage = { steps: 0, input: 0, cacheRead: 0, cacheWrite: 0, output: 0 };
 
@@ -76,12 +76,17 @@ export async function runPasses(
     const lastStep = (await pass.steps).at(-1)!;
     signal.throwIfAborted();
     const finishReason = writer.hasFailed ? "error" : lastStep.finishReason;
-    const check = turnEndCheck(workspace.db.getPlan(request.conversationId), {
+    const end = {
       lastStepTools: lastStep.toolCalls.map(({ toolName }) => toolName),
       awaitingApproval: lastStep.content.some(({ type }) => type === "tool-approval-request"),
+    };
+    // A step that ends with tool calls is followed by another one, if there may be one.
+    const isCutOff = finishReason === "length" || (finishReason === "tool-calls" && !isHandedOff(end));
+    const check = turnEndCheck(workspace.db.getPlan(request.conversationId), {
+      ...end,
       stoppedEarly: usage.steps >= MAX_STEPS || finishReason === "error" || finishReason === "length",
     });
-    if (check.action === "ok" || reminders === MAX_PLAN_REMINDERS) return { finishReason, usage };
+    if (check.action === "ok" || reminders === MAX_PLAN_REMINDERS) return { finishReason, isCutOff, usage };
     messages = [
       ...messages,
       ...lastStep.response.messages,

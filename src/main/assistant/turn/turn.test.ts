@@ -181,10 +181,17 @@ test("open work brings two reminders, which the page never sees", async () => {
   expect(JSON.stringify(saved)).not.toContain("System reminder");
 });
 
-test("all passes share 40 steps", async () => {
-  service.scriptTurn(reply(PLAN), reply("Pause."), ...Array(45).fill(reply(toolCall("read_plan"))));
+test("all passes share 40 steps, and a reply that reached a limit says so", async () => {
+  service.scriptTurn(reply(PLAN), reply("Pause."), ...Array(38).fill(reply(toolCall("read_plan"))));
   const { chunks } = await hello();
-  expect([service.turnRequests.length, chunks.at(-1)!.finishReason]).toEqual([40, "tool-calls"]);
+  expect(service.turnRequests).toHaveLength(40);
+  expect(chunks.slice(-2)).toMatchObject([{ type: "data-cut-off" }, { finishReason: "tool-calls" }]);
+
+  const [finish, ...words] = replyEvents("First, the").reverse();
+  const reason = { unified: "length", raw: "length" };
+  service.scriptTurn(() => eventStream(...words.reverse(), { ...finish, finishReason: reason }));
+  const { saved } = await hello();
+  expect(types(saved[1]!.parts)).toEqual(["step-start", "text", "data-cut-off"]);
 });
 
 const busy: ScriptedAnswer = () =>

@@ -26,8 +26,9 @@ export async function runTurn(turn: Turn): Promise<void> {
       if (ids.length > 0) writer.write({ type: "data-procedures", data: { ids, titles } });
       try {
         // The client would wait for a running tool, which may take minutes.
-        const { finishReason, usage } = await untilAborted(signal, runPasses(turn, input, writer));
+        const { finishReason, isCutOff, usage } = await untilAborted(signal, runPasses(turn, input, writer));
         if (turn.printsUsage) console.log(`[assistant] ${request.tier} turn usage`, JSON.stringify(usage));
+        if (isCutOff) writer.write({ type: "data-cut-off", data: {} });
         writer.write({ type: "finish", finishReason });
       } catch (error) {
         if (!signal.aborted) writer.write({ type: "error", errorText: describeError(error) });
