@@ -135,6 +135,7 @@ export function applyPlanUpdate(plan: Plan, update: PlanUpdate, now = timestamp(
     goal: update.goal?.trim() || plan.goal,
     steps,
     status: update.status ?? (steps.length > 0 && open.length === 0 ? "completed" : "active"),
+    interrupted: undefined,
     updatedAt: now,
   };
 }
@@ -177,12 +178,12 @@ interface PassEnd {
 export const isHandedOff = ({ lastStepTools, awaitingApproval }: PassEnd): boolean =>
   awaitingApproval || lastStepTools.some((name) => HAND_OFF_TOOLS.includes(name));
 
-/** Whether the assistant has stopped with work that it could go on with. */
+/** Whether the assistant has stopped with work that it could go on with. What the user has stopped, it leaves. */
 export function turnEndCheck(
   plan: Plan | null,
   pass: PassEnd & { stoppedEarly: boolean },
 ): { action: "ok" } | { action: "continue"; step: PlanStep } {
-  if (plan?.status !== "active" || pass.stoppedEarly || isHandedOff(pass)) {
+  if (plan?.status !== "active" || plan.interrupted || pass.stoppedEarly || isHandedOff(pass)) {
     return { action: "ok" };
   }
   const { current, blocked } = planProgress(plan);
@@ -204,7 +205,12 @@ export function describePlan(plan: Plan | null): string {
 
 function planHead(plan: Plan): string {
   const { done, total } = planProgress(plan);
-  if (plan.status === "active") return `Active plan "${plan.title}" (${done} of ${total} done).`;
+  if (plan.status === "active") {
+    const rest = plan.interrupted
+      ? " The user stopped this work. Go on with it only if they ask you to."
+      : "";
+    return `Active plan "${plan.title}" (${done} of ${total} done).${rest}`;
+  }
   if (plan.status === "completed") return `Plan "${plan.title}" is complete.`;
   const who = plan.cancelledByUser
     ? " by the user. Do not continue it; ask what they want instead if it is unclear"

@@ -23,6 +23,8 @@ export interface Plan {
   status: PlanStatus;
   steps: PlanStep[];
   cancelledByUser?: boolean;
+  /** A turn was stopped during it, and the plan hasn't been worked on since. */
+  interrupted?: boolean;
   dismissedAt?: string;
   createdAt: string;
   updatedAt: string;

@@ -88,8 +88,14 @@ async function run(turn: Turn): Promise<void> {
   } catch (error) {
     if (!turn.signal.aborted) failure = errorText(error);
   }
+  if (turn.signal.aborted) interruptPlan(turn);
   if (failure !== null) turn.page.chunk({ type: "error", errorText: failure });
   turn.page.end(failure);
+}
+
+function interruptPlan({ workspace, request }: Turn): void {
+  const plan = workspace.closed ? null : workspace.db.getPlan(request.conversationId);
+  if (plan?.status === "active") workspace.db.savePlan({ ...plan, interrupted: true });
 }
 
 /** Resolves when the turns have saved what they had, and ended. */
