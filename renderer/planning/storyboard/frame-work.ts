@@ -16,28 +16,30 @@ export interface FrameRequest {
 /** Makes a board's frames, one at a time. Its state is the id of the scene whose frame is being made. */
 export class FrameWork extends Store<string | null> {
   readonly record: SyncedRecord<Storyboard>;
-  readonly #slug: string;
+  readonly slug: string;
 
   constructor(record: SyncedRecord<Storyboard>, slug: string) {
     super(null);
     this.record = record;
-    this.#slug = slug;
+    this.slug = slug;
   }
 
-  async generate(request: FrameRequest): Promise<void> {
-    if (this.state !== null) return;
+  /** Resolves with whether the scene has its new frame. */
+  async generate(request: FrameRequest): Promise<boolean> {
+    if (this.state !== null) return false;
     this.set(request.sceneId);
     try {
       const answer = await this.record.request(() =>
-        api.videos.generateStoryboardImage({ slug: this.#slug, ...request }),
+        api.videos.generateStoryboardImage({ slug: this.slug, ...request }),
       );
-      if (!answer) return;
+      if (!answer) return false;
       this.record.edit((board) =>
         editScene(board, request.sceneId, (scene) => ({ ...scene, ...answer.result })),
       );
-      await this.record.saved();
+      return await this.record.saved();
     } catch (error) {
       toastError(error, "The storyboard image could not be generated.");
+      return false;
     } finally {
       this.set(null);
     }

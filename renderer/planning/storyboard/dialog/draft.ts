@@ -1,43 +1,51 @@
-import { useState } from "react";
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
+import { Store, useStore } from "../../../store.ts";
+import { onePerRecord } from "../../work.ts";
+import type { FrameWork } from "../frame-work.ts";
 import type { SceneEdit } from "../scenes.ts";
 
-/** What the person has entered for the open scene. */
+/** What the person has entered for a scene and not handed in yet. */
 export interface Draft {
-  sceneId: string | undefined;
   /** Laid over the live scene, so that every field they don't touch follows it. */
   edits: SceneEdit[];
-  /** The stored prompt that `prompt` started from. */
-  imagePrompt: string | undefined;
-  prompt: string;
+  /** Counts until the scene has another frame than the one whose prompt it was typed over. */
+  prompt?: { text: string; over: string | undefined };
   /** What should change in the frame. */
   note: string;
   /** The description of a new component, while its panel is open. */
   newComponent?: string;
 }
 
-const draftFor = (scene: Scene | undefined): Draft => ({
-  sceneId: scene?.id,
-  edits: [],
-  imagePrompt: scene?.imagePrompt,
-  prompt: scene?.imagePrompt ?? "",
-  note: "",
-});
+const EMPTY: Draft = { edits: [], note: "" };
 
-/** Starts afresh for each scene. A new frame shows the prompt that it was made from. */
-export function useDraft(live: Scene | undefined) {
-  const [draft, setDraft] = useState(() => draftFor(live));
-  if (draft.sceneId !== live?.id) setDraft(draftFor(live));
-  else if (live?.imagePrompt && live.imagePrompt !== draft.imagePrompt) {
-    setDraft({ ...draft, imagePrompt: live.imagePrompt, prompt: live.imagePrompt });
+/** By scene. They outlive the dialog and its tab, so that only "Cancel" loses what was typed. */
+class Drafts extends Store<ReadonlyMap<string, Draft>> {
+  update(id: string, change: (now: Draft) => Partial<Draft>): void {
+    const now = this.state.get(id) ?? EMPTY;
+    this.set(new Map(this.state).set(id, { ...now, ...change(now) }));
   }
-  const { sceneId } = draft;
+
+  drop(id: string): void {
+    this.set(new Map([...this.state].filter(([other]) => other !== id)));
+  }
+}
+
+const draftsFor = onePerRecord(() => new Drafts(new Map()));
+
+export function useDraft({ record, slug }: FrameWork, live: Scene | undefined) {
+  const drafts = draftsFor(record, slug);
+  const id = live?.id ?? "";
+  const over = live?.imagePrompt;
+  const { prompt, ...draft } = useStore(drafts).get(id) ?? EMPTY;
   return {
     ...draft,
-    /** Does nothing once another scene is open. */
-    update: (patch: Partial<Draft>) =>
-      setDraft((now) => (now.sceneId === sceneId ? { ...now, ...patch } : now)),
-    edit: (edit: SceneEdit) => setDraft((now) => ({ ...now, edits: [...now.edits, edit] })),
+    prompt: (prompt?.over === over ? prompt?.text : undefined) ?? over ?? "",
+    update: (patch: Partial<Draft>) => drafts.update(id, () => patch),
+    edit: (edit: SceneEdit) => drafts.update(id, ({ edits }) => ({ edits: [...edits, edit] })),
+    setPrompt: (text: string) => drafts.update(id, () => ({ prompt: { text, over } })),
+    /** The frame was made with this note. Another one may have been begun meanwhile. */
+    noteUsed: (used: string) => drafts.update(id, ({ note }) => (note === used ? { note: "" } : {})),
+    drop: () => drafts.drop(id),
   };
 }
 

@@ -26,11 +26,7 @@ export const FramePanel = ({ scene: { id, image }, draft, busyId, onGenerate }: 
     </div>
     {image && (
       <FormField label="Prompt" hint="Leave blank to write one from the brief and this scene.">
-        <TextArea
-          rows={5}
-          value={draft.prompt}
-          onChange={(event) => draft.update({ prompt: event.target.value })}
-        />
+        <TextArea rows={5} value={draft.prompt} onChange={(event) => draft.setPrompt(event.target.value)} />
       </FormField>
     )}
     <FormField label="What should change?">

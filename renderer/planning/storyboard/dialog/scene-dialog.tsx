@@ -1,7 +1,8 @@
 import { ChevronLeft, ChevronRight, Trash2 } from "lucide-react";
-import type { ChangeEvent } from "react";
+import { useEffect, useEffectEvent, type ChangeEvent } from "react";
 import { stableJson } from "../../../../src/shared/base/hash.ts";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
+import { onSaveNow } from "../../../../src/shared/bridge/index.ts";
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
 import { requestAssistantMessage } from "../../../assistant/index.ts";
 import { Button, Dialog, FormField, IconButton, Input, Tabs, TextArea } from "../../../shell/kit/index.ts";
@@ -39,7 +40,7 @@ interface SceneDialogProps {
   onDelete: () => void;
 }
 
-/** Reads and edits one scene. Closing it drops what hasn't been saved. */
+/** Reads and edits one scene. However it closes, what was typed is kept; only "Cancel" drops it. */
 export function SceneDialog({
   work,
   scenes,
@@ -53,19 +54,33 @@ export function SceneDialog({
   onDelete,
 }: SceneDialogProps) {
   const live = scenes[index];
-  const draft = useDraft(live);
+  const draft = useDraft(work, live);
   const busyId = useStore(work);
-  if (!live) return <Dialog open={false} onClose={onClose} title="" />;
-
-  const scene = applyEdits(live, draft.edits);
+  const scene = live && applyEdits(live, draft.edits);
   const isDirty = stableJson(scene) !== stableJson(live);
+  const save = () => {
+    if (draft.edits.length === 0) return;
+    work.record.edit((board) => editScene(board, live!.id, (now) => applyEdits(now, draft.edits)));
+    draft.update({ edits: [] });
+  };
+  const saveNow = useEffectEvent(save);
+  useEffect(() => {
+    const stop = onSaveNow(() => {
+      saveNow();
+      return work.record.leave();
+    });
+    return () => {
+      stop();
+      saveNow();
+    };
+  }, [work]);
+  if (!live || !scene) return <Dialog open={false} onClose={onClose} title="" />;
+
   const number = sceneNumber(index);
   const { start, seconds } = timings[index]!;
-
-  const save = () => {
-    if (isDirty)
-      work.record.edit((board) => editScene(board, live.id, (now) => applyEdits(now, draft.edits)));
-    draft.update({ edits: [] });
+  const close = () => {
+    save();
+    onClose();
   };
   const goTo = (other: Scene | undefined) => ({
     disabled: !other,
@@ -76,12 +91,12 @@ export function SceneDialog({
   });
   const generateFrame = async () => {
     save();
-    await work.generate({
+    const made = await work.generate({
       sceneId: live.id,
       prompt: draft.prompt === (live.imagePrompt ?? "") ? undefined : draft.prompt.trim(),
       note: draft.note.trim() || undefined,
     });
-    draft.update({ note: "" });
+    if (made) draft.noteUsed(draft.note);
   };
   const askForComponent = async (description: string) => {
     save();
@@ -93,6 +108,7 @@ export function SceneDialog({
         "If shared components are still locked, add its planned path to the scene now and put this description in the scene's notes, so it can be built once the storyboard is approved.",
       ].join("\n\n"),
     });
+    draft.update({ newComponent: undefined });
     onClose();
   };
   const field = (name: "title" | "keyPoint" | "visual" | "onScreenText" | "notes") => ({
@@ -106,7 +122,7 @@ export function SceneDialog({
       flush
       hideTitle
       open
-      onClose={onClose}
+      onClose={close}
       width={1080}
       height={920}
       margin={{ x: 64, y: 80 }}
@@ -196,15 +212,15 @@ export function SceneDialog({
           >
             Delete scene
           </Button>
-          <Button onClick={onClose}>Cancel</Button>
           <Button
-            variant="solid"
-            disabled={!isDirty}
             onClick={() => {
-              save();
+              draft.drop();
               onClose();
             }}
           >
+            Cancel
+          </Button>
+          <Button variant="solid" disabled={!isDirty} onClick={close}>
             Save changes
           </Button>
         </footer>
