@@ -26,10 +26,18 @@ export const newScene = (countBefore: number): Scene => ({
   components: [],
 });
 
-export const editScene = (board: Storyboard, id: string, edit: SceneEdit): Storyboard => ({
-  ...board,
-  scenes: board.scenes.map((scene) => (scene.id === id ? edit(scene) : scene)),
-});
+/** A section belongs to one scene, so the ones that the edit adds leave the scenes that had them. */
+export function editScene(board: Storyboard, id: string, edit: SceneEdit): Storyboard {
+  const before = board.scenes.find((scene) => scene.id === id);
+  if (!before) return board;
+  const after = edit(before);
+  const added = new Set(after.sectionIds).difference(new Set(before.sectionIds));
+  const leave = (scene: Scene): Scene =>
+    scene.sectionIds.some((section) => added.has(section))
+      ? { ...scene, sectionIds: scene.sectionIds.filter((section) => !added.has(section)) }
+      : scene;
+  return { ...board, scenes: board.scenes.map((scene) => (scene === before ? after : leave(scene))) };
+}
 
 /** The moved scene takes the target's place. */
 export function moveScene(board: Storyboard, fromId: string, toId: string): Storyboard {
@@ -46,6 +54,15 @@ export const sceneSources = ({ sources }: Scene): StoryboardSource[] =>
 export function switchSource(scene: Scene, source: StoryboardSource, on: boolean): Scene {
   const others = sceneSources(scene).filter((other) => other !== source);
   return { ...scene, sources: on || others.length === 0 ? [...others, source] : others };
+}
+
+/** The scene with or without a section of the script, whose order is kept. */
+export function coverSection(scene: Scene, section: string, on: boolean, sections: Sections): Scene {
+  const others = scene.sectionIds.filter((other) => other !== section);
+  if (!on) return { ...scene, sectionIds: others };
+  const order = [...sections.keys()];
+  const sectionIds = [...others, section].sort((a, b) => order.indexOf(a) - order.indexOf(b));
+  return { ...scene, sectionIds };
 }
 
 /** A scene made of slices of the recording lies where they were said; any other follows the one before. */

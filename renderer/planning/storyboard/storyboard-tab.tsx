@@ -73,7 +73,8 @@ function Board({ video, scenes, script, work }: BoardProps) {
   const [format] = video.formats;
   const aspect = format ? format.width / format.height : 16 / 9;
   const sections = new Map(script?.sections.map((section) => [section.id, section]));
-  const timings = sceneTimings({ scenes, sections, removed: script?.recording?.removed });
+  const removed = script?.recording?.removed;
+  const timings = sceneTimings({ scenes, sections, removed });
   const total = timings.reduce((sum, { seconds }) => sum + seconds, 0);
   const openIndex = opened?.isOpen ? scenes.findIndex(({ id }) => id === opened.id) : -1;
   // An undone change may bring the scene back, but not its dialog.
@@ -158,8 +159,8 @@ function Board({ video, scenes, script, work }: BoardProps) {
         work={work}
         scenes={scenes}
         index={openIndex}
-        timings={timings}
         sections={sections}
+        removed={removed}
         aspect={aspect}
         tab={opened?.tab ?? "details"}
         onOpen={open}

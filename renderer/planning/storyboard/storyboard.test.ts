@@ -200,3 +200,43 @@ test("the dialog saves only what was changed in it", async () => {
     image: "assets/frame.png",
   });
 });
+
+test("a scene takes sections of the script from the others, and only Cancel drops what was typed", async () => {
+  const { page, button, documents } = await openTab("storyboard", {
+    storyboard: { scenes: [scene("A", { sectionIds: ["a", "c"] }), scene("B")] },
+    script: script([voice("Ann")], [section("a", "ann"), section("b", "ann"), section("c", "ann")]),
+  });
+  const dialog = page.getByRole("dialog");
+  const show = (name: string) => dialog.getByRole("tab", { name }).click();
+  const covered = () => documents.storyboard.scenes.map(({ sectionIds }) => sectionIds.join());
+  const title = dialog.getByLabel("Title");
+
+  await button("Open scene 02: B").click();
+  await show("Script");
+  for (const id of ["c", "b"]) await dialog.getByRole("checkbox", { name: `Words of ${id}.` }).click();
+  await dialog.getByText("Moves here from scene 01").waitFor();
+  expect(await dialog.getByLabel("Timing").inputValue()).toMatch(/~2s$/);
+  await page.keyboard.press("Escape");
+  await expect.poll(covered).toEqual(["a", "b,c"]);
+
+  await button("Open scene 01: A").click();
+  await title.fill("Beside");
+  await show("Visual");
+  await dialog.getByLabel("What should change?").fill("Closer");
+  await page.mouse.click(5, 400);
+  await expect.poll(() => documents.storyboard.scenes[0]!.title).toBe("Beside");
+  await button("Open scene 01: Beside").click();
+  await title.fill("Typed, and then the tab went");
+  await page.locator("#tab-assets").dispatchEvent("click");
+  await expect.poll(() => documents.storyboard.scenes[0]!.title).toMatch("Typed");
+  await page.getByRole("tab", { name: "Storyboard" }).click();
+
+  await button(/^Open scene 01/).click();
+  await title.fill("Dropped");
+  await show("Visual");
+  expect(await dialog.getByLabel("What should change?").inputValue()).toBe("Closer");
+  await button("Cancel").click();
+  await button(/^Open scene 01: Typed/).click();
+  await show("Visual");
+  expect(await dialog.getByLabel("What should change?").inputValue()).toBe("");
+});

@@ -3,21 +3,24 @@ import { useEffect, useEffectEvent, type ChangeEvent } from "react";
 import { stableJson } from "../../../../src/shared/base/hash.ts";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import { onSaveNow } from "../../../../src/shared/bridge/index.ts";
+import type { ScriptRecording } from "../../../../src/shared/workspace/script.ts";
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
 import { requestAssistantMessage } from "../../../assistant/index.ts";
 import { Button, Dialog, FormField, IconButton, Input, Tabs, TextArea } from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import type { FrameWork } from "../frame-work.ts";
 import { Frame } from "../frame.tsx";
-import { editScene, sceneNarration, sceneNumber, type SceneTiming, type Sections } from "../scenes.ts";
+import { editScene, sceneNarration, sceneNumber, sceneTimings, type Sections } from "../scenes.ts";
 import { ComponentsPanel } from "./components-panel.tsx";
 import { DetailsPanel } from "./details-panel.tsx";
 import { applyEdits, useDraft } from "./draft.ts";
 import { FramePanel } from "./frame-panel.tsx";
 import { SceneMediaEditor } from "./media-editor.tsx";
+import { SectionsPanel } from "./sections-panel.tsx";
 
 const TABS = [
   { id: "details", label: "Details" },
+  { id: "script", label: "Script" },
   { id: "visual", label: "Visual" },
   { id: "text", label: "On-screen text" },
   { id: "components", label: "Components" },
@@ -30,8 +33,9 @@ interface SceneDialogProps {
   scenes: Scene[];
   /** Of the open scene; -1 while the dialog is closed. */
   index: number;
-  timings: SceneTiming[];
   sections: Sections;
+  /** What is cut from the script's recording. */
+  removed: ScriptRecording["removed"];
   aspect: number;
   tab: DialogTab;
   /** Shows another scene or another tab. */
@@ -45,8 +49,8 @@ export function SceneDialog({
   work,
   scenes,
   index,
-  timings,
   sections,
+  removed,
   aspect,
   tab,
   onOpen,
@@ -77,7 +81,8 @@ export function SceneDialog({
   if (!live || !scene) return <Dialog open={false} onClose={onClose} title="" />;
 
   const number = sceneNumber(index);
-  const { start, seconds } = timings[index]!;
+  const edited = editScene({ scenes }, live.id, () => scene);
+  const { start, seconds } = sceneTimings({ ...edited, sections, removed })[index]!;
   const close = () => {
     save();
     onClose();
@@ -172,6 +177,9 @@ export function SceneDialog({
               <div key={live.id} className="flex flex-col gap-5 p-5">
                 {tab === "details" && (
                   <DetailsPanel scene={scene} voiceover={sceneNarration({ scene, sections })} />
+                )}
+                {tab === "script" && (
+                  <SectionsPanel scene={scene} scenes={scenes} sections={sections} onEdit={draft.edit} />
                 )}
                 {tab === "visual" && (
                   <>
