@@ -4,7 +4,7 @@ import { classes } from "../../shell/kit/index.ts";
 import { entryName, joinFacts, KIND_LABELS } from "../model/entry.ts";
 import { EntryMenu, PrimaryAction, SceneControl, SelectCheck, type EntryProps } from "./controls.tsx";
 import { useEntryFacts } from "./facts.ts";
-import { BackgroundBadge, StatusPill } from "./marks.tsx";
+import { BackgroundBadge, EntryWarning, StatusPill } from "./marks.tsx";
 import { MediaThumb } from "./thumb.tsx";
 
 /** At most five columns of at least 168 px. */
@@ -100,7 +100,8 @@ const CardContent = memo(function CardContent(
           </p>
         </div>
         <EntryMenu entry={entry} disabled={disabled} onPreview={onPreview} />
-        <div className="col-span-2 pr-1">
+        <div className="col-span-2 flex flex-col gap-1.5 pr-1">
+          {entry.warning && <EntryWarning>{entry.warning}</EntryWarning>}
           <SceneControl entry={entry} scenes={scenes} disabled={disabled} onMove={onMove} variant="chip" />
         </div>
       </div>

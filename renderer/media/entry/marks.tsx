@@ -1,4 +1,4 @@
-import { CircleAlert, Wallpaper } from "lucide-react";
+import { CircleAlert, TriangleAlert, Wallpaper } from "lucide-react";
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { MediaStatus } from "../../../src/shared/workspace/storyboard.ts";
 import { percentOf, useBackgroundStatuses } from "../background/index.ts";
@@ -43,6 +43,13 @@ export function BackgroundBadge({ badge, className }: { badge: EntryBackground; 
     </span>
   );
 }
+
+export const EntryWarning = ({ children }: { children: string }) => (
+  <p title={children} className="flex gap-1 text-2xs text-warning-ink">
+    <TriangleAlert size={12} className="mt-px shrink-0" />
+    <span className="line-clamp-2">{children}</span>
+  </p>
+);
 
 /** Progress redraws this alone. */
 function Percent({ status }: { status: BackgroundStatus }) {

@@ -4,7 +4,7 @@ import { classes } from "../../shell/kit/index.ts";
 import { entryName, joinFacts, KIND_ICONS, KIND_LABELS, type MediaEntry } from "../model/entry.ts";
 import { EntryMenu, PrimaryAction, SceneControl, SelectCheck, type EntryProps } from "./controls.tsx";
 import { useEntryFacts, type EntryFacts } from "./facts.ts";
-import { BackgroundBadge, StatusPill } from "./marks.tsx";
+import { BackgroundBadge, EntryWarning, StatusPill } from "./marks.tsx";
 import { MediaThumb } from "./thumb.tsx";
 
 /**
@@ -107,7 +107,7 @@ const RowCells = memo(function RowCells(
 
 /** The columns Media, Type and Details. */
 const FactCells = memo(function FactCells({ entry, facts }: { entry: MediaEntry; facts: EntryFacts }) {
-  const { kind, title, detail, meta, background } = entry;
+  const { kind, title, detail, meta, background, warning } = entry;
   const name = entryName(entry);
   const Icon = KIND_ICONS[kind];
   return (
@@ -120,6 +120,7 @@ const FactCells = memo(function FactCells({ entry, facts }: { entry: MediaEntry;
           {kind === "narration" ? title : detail || joinFacts(KIND_LABELS[kind], ...meta)}
         </p>
         {background && <BackgroundBadge badge={background} className="max-w-full" />}
+        {warning && <EntryWarning>{warning}</EntryWarning>}
         <p className="truncate text-2xs text-faint @3xl:hidden">
           {joinFacts(KIND_LABELS[kind], facts.length, facts.resolution)}
         </p>

@@ -207,6 +207,7 @@ function itemEntry({ asset, scene, sceneNumber }: MediaPlace, context: Context):
     size: path ? sizes.get(path) : undefined,
     thumbnail: thumbnail?.kind === "image" ? thumbnail.url : undefined,
     background: backgroundBadge(path, context),
+    warning: (path && asset.generatedAt && [asset.generation?.warnings ?? []].flat().join(" ")) || undefined,
     sceneId,
     sceneNumber,
     loose: false,

@@ -34,6 +34,8 @@ export interface MediaEntry {
   /** The address of a component's picture. */
   thumbnail?: string;
   background?: EntryBackground;
+  /** What was asked for and isn't in the generated file, and why. */
+  warning?: string;
   sceneId: string | null;
   /** From 1. */
   sceneNumber: number | null;

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from "vitest";
 import type { BackgroundEffect } from "../../../src/shared/background.ts";
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import { videoModel, type VideoSettings } from "../../../src/shared/media/video-models.ts";
-import type { Storyboard } from "../../../src/shared/workspace/storyboard.ts";
+import type { Storyboard, VideoGeneration } from "../../../src/shared/workspace/storyboard.ts";
 import { person, scene, script, section, voice } from "../../planning/testing/documents.ts";
 import { item } from "../testing/answers.ts";
 import { generatedWith, moveAsset } from "./board-edits.ts";
@@ -86,15 +86,22 @@ describe("entries", () => {
     ]);
   });
 
-  test("an AI clip names its model and the clip that it continues, unless that is gone", () => {
+  test("an AI clip names its model, the clip that it continues, and what was left out of it", () => {
+    const generation = { warnings: ["No frame.", "No end."] } as VideoGeneration;
+    const own = { path: "assets/a.mp4", generation };
     const media = [
-      item("a", "generated-video", { tier: "fast", video: { continuesFrom: "gone" } }),
-      item("b", "generated-video", { video: { model: "flux-3-video", continuesFrom: "a" } }),
+      item("a", "generated-video", { tier: "fast", video: { continuesFrom: "gone" }, ...own }),
+      item("b", "generated-video", {
+        video: { model: "flux-3-video", continuesFrom: "a" },
+        ...own,
+        generatedAt: "2025-01-01",
+      }),
     ];
     const [a, b] = build({
       board: { scenes: [], media, videoDefaults: { model: "wan-3.0", resolution: "480p" } },
     });
     expect([a!.meta, b!.meta]).toEqual([["Veo 3.1 Lite · 720p"], ["Wan 3.0 · 480p", "Continues a"]]);
+    expect([a!.warning, b!.warning]).toEqual([undefined, "No frame. No end."]);
   });
 
   test.each<[BackgroundEffect, BackgroundStatus["state"], string, string, boolean]>([

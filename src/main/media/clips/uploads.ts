@@ -12,12 +12,11 @@ const HOSTING_KEPT_MS = 10 * 60_000;
 
 let hosting: { service: string; at: number; isAvailable: boolean } | undefined;
 
-/** Whether the service hosts inputs. Its answer is cached; a probe that fails says no, and is not. */
+/** Whether the service hosts inputs; throws when that can't be told. Its answer is cached. */
 export async function hostingAvailable(): Promise<boolean> {
   const service = serviceUrl();
   if (hosting?.service === service && Date.now() - hosting.at < HOSTING_KEPT_MS) return hosting.isAvailable;
-  const plan = await requestUploadPlan(UPLOADS, { probe: true }, UNPREPARED).catch(() => null);
-  if (!plan) return false;
+  const plan = await requestUploadPlan(UPLOADS, { probe: true }, UNPREPARED);
   hosting = { service, at: Date.now(), isAvailable: plan.mode === "storage" };
   return hosting.isAvailable;
 }

@@ -194,18 +194,13 @@ test("the last frame is found in a slow clip whose sound goes on", async () => {
   }
 });
 
-test("the answer about hosting is kept for ten minutes, a failed probe never", async () => {
+test("the answer about hosting is kept for ten minutes, and a failed probe says neither yes nor no", async () => {
   const { service } = await signedIn();
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   service.script(UPLOAD, cut, () => Response.json({ mode: "direct" }));
-  const answers = [await hostingAvailable(), await hostingAvailable(), await hostingAvailable()];
+  await expect(hostingAvailable()).rejects.toThrow("Can't reach Ostrel at");
+  const answers = [await hostingAvailable(), await hostingAvailable()];
   vi.setSystemTime(Date.now() + 10 * 60_000);
-  expect([...answers, await hostingAvailable(), service.requests.length]).toEqual([
-    false,
-    false,
-    false,
-    true,
-    3,
-  ]);
+  expect([...answers, await hostingAvailable(), service.requests.length]).toEqual([false, false, true, 3]);
 });
