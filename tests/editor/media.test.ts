@@ -91,9 +91,10 @@ test("brings a planned storyboard to all ready, while items are moved and anothe
     Array(6).fill(true),
   );
 
-  await button("map.final").press("Space");
+  for (const name of ["map.final", "Opening"]) await button(name).press("Space");
   await button("Remove").click();
-  await see("Removed 1 item from media");
-  expect(mediaItems(stored())).toHaveLength(5);
+  await see("Removed 2 items from media");
+  expect(mediaItems(stored())).toHaveLength(4);
+  expect(findMedia(stored(), "Onward")!.asset.video).toEqual(video);
   expect(fs.existsSync(path.join(folder, "assets/images/map.final.png"))).toBe(true);
 });

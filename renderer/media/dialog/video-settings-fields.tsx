@@ -155,19 +155,20 @@ interface ClipSelectProps {
   onChange: (id: string | undefined) => void;
 }
 
-const ClipSelect = ({ clips, ...select }: ClipSelectProps) => (
-  <Field label={select.label}>
-    <OptionalSelect
-      {...select}
-      none="None"
-      options={clips.map(({ asset, sceneNumber }) => ({
-        value: asset.id,
-        label: (sceneNumber ? `Scene ${sceneNumber}: ` : "") + (asset.title || "Untitled clip"),
-      }))}
-      className="w-full"
-    />
-  </Field>
-);
+function ClipSelect({ clips, ...select }: ClipSelectProps) {
+  const options = clips.map(({ asset, sceneNumber }) => ({
+    value: asset.id,
+    label: (sceneNumber ? `Scene ${sceneNumber}: ` : "") + (asset.title || "Untitled clip"),
+  }));
+  // The assistant or another program may have taken the linked clip away.
+  if (select.value && !options.some(({ value }) => value === select.value))
+    options.push({ value: select.value, label: "A clip that is gone" });
+  return (
+    <Field label={select.label}>
+      <OptionalSelect {...select} none="None" options={options} className="w-full" />
+    </Field>
+  );
+}
 
 const FileMark = ({ path, icon }: { path: string; icon: ReactNode }) => (
   <span className="grid size-6 shrink-0 place-items-center text-muted">

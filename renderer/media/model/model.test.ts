@@ -219,6 +219,8 @@ describe("settings of an AI clip", () => {
       autoResolution: "480p",
     });
     expect(videoFields(place, { model: "wan-3.0" }).autoResolution).toBe("1080p");
+    // Or there would be no way to unlink it.
+    expect(videoFields({ ...place, itemId: "first" }, { similarTo: "gone" }).similarTo).toEqual([]);
   });
 
   test("references are offered by kind, named in order and cut to the limit", () => {

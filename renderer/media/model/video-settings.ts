@@ -54,7 +54,8 @@ export function videoFields({ board, itemId, sceneId }: ClipPlace, value: VideoS
   const items = mediaItems(board);
   const files = [...new Set(items.flatMap(({ asset }) => asset.path || []))];
   const clips = items.filter(({ asset }) => asset.kind === "generated-video" && asset.id !== itemId);
-  const links = !caps.motion && clips.length > 0 ? clips : undefined;
+  const isLinkable = clips.length > 0 || value.continuesFrom || value.similarTo;
+  const links = !caps.motion && isLinkable ? clips : undefined;
   const index = board.scenes.findIndex(({ id }) => id === sceneId);
   const titleOf = (id: string) => clips.find(({ asset }) => asset.id === id)?.asset.title;
   return {

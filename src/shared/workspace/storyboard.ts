@@ -151,6 +151,19 @@ export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaIt
   };
 }
 
+/** The changed board, without links to the clips that the change has removed. */
+export function unlinkRemoved(before: Storyboard, board: Storyboard): Storyboard {
+  const isRemoved = (id: string) => findMedia(before, id) !== null && findMedia(board, id) === null;
+  const unlessRemoved = (id: string | undefined) => (id && isRemoved(id) ? undefined : id);
+  return mediaItems(board).reduce((now, { asset: { id, video }, asset }) => {
+    if (!videoSources(asset).some(isRemoved)) return now;
+    const continuesFrom = unlessRemoved(video!.continuesFrom);
+    return patchMedia(now, id, {
+      video: { ...video, continuesFrom, similarTo: unlessRemoved(video!.similarTo) },
+    });
+  }, board);
+}
+
 /** Small letters and digits only, so that names compare whatever their case, blanks and signs. */
 const squash = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
 

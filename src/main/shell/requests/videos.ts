@@ -3,6 +3,7 @@ import { stableJson } from "../../../shared/base/hash.ts";
 import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts";
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
+import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
 import { generateStoryboardFrame, removeReplacedFrames } from "../../media/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
@@ -98,9 +99,10 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
 
   "videos:getStoryboard": (request, slug) => workspaces.requireWorkspace(request).getStoryboard(slug),
 
-  "videos:saveStoryboard": (request, slug, board, base) => {
+  "videos:saveStoryboard": (request, slug, edited, base) => {
     const workspace = workspaces.requireWorkspace(request);
     const read = () => workspace.getStoryboard(slug);
+    const board = base ? unlinkRemoved(base, edited) : edited;
     return saveOver({ base, incoming: board, read }, () => {
       workspace.saveStoryboard(slug, board);
       workspace.noteUserSave(videoPaths(slug).storyboard);
