@@ -1,5 +1,5 @@
 /** What a video's brief and format say about the look of everything generated for it. */
-import { briefSections, type Brief } from "../../shared/workspace/brief.ts";
+import { briefSections, isFilled, type Brief } from "../../shared/workspace/brief.ts";
 import type { Workspace } from "../workspace/index.ts";
 
 export const primaryFormat = (
@@ -8,8 +8,11 @@ export const primaryFormat = (
 ): { width: number; height: number; aspectRatio: string } =>
   workspace.getVideo(slug).formats[0] ?? { width: 1920, height: 1080, aspectRatio: "16:9" };
 
-export const briefSection = (brief: Brief, heading: "style guidelines" | "key messages"): string =>
-  briefSections(brief.body).get(heading)?.trim() ?? "";
+/** Empty until somebody has written it: a new brief has its headings only. */
+export function briefSection(brief: Brief, heading: "style guidelines" | "key messages"): string {
+  const section = briefSections(brief.body).get(heading);
+  return section && isFilled(section) ? section : "";
+}
 
 /** The text without blanks at its lines' ends, at most `limit` characters long. */
 export function clipBlock(text: string, limit: number): string {

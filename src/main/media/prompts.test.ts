@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { DEFAULT_DETAILS, type Brief } from "../../shared/workspace/brief.ts";
 import type { MediaItemKind } from "../../shared/workspace/storyboard.ts";
+import { starterBriefBody } from "../workspace/index.ts";
 import { buildFramePrompt } from "./images/frame-prompt.ts";
 import { frameSize, nearestAspectRatio } from "./images/render-image.ts";
 import { mediaPrompt } from "./items/prompt.ts";
@@ -58,6 +59,22 @@ test("a frame's prompt has a line for each thing that is known, in order", () =>
       /^Composition/,
       /^Style references/,
     ].map((line) => expect.stringMatching(line)),
+  );
+});
+
+test("a brief that nobody has written yet directs nothing", () => {
+  const untouched = { ...brief, body: starterBriefBody("A film") };
+  const frame = buildFramePrompt({
+    brief: untouched,
+    scene: scene("1"),
+    narration: "",
+    aspectRatio: "1:1",
+    attached: [],
+  });
+  expect(frame).toContain("\nArt direction: clean motion-graphics screen.");
+  expect(frame).not.toMatch(/from the brief|Key messages/);
+  expect(mediaPrompt({ brief: untouched, asset: item("a", "image"), scene: null })).not.toContain(
+    "the brief",
   );
 });
 

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { errorText } from "../../shared/base/errors.ts";
-import { briefSections, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
+import { briefSections, isFilled, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
 import { validateVideoFile } from "../../shared/schema/index.ts";
 import { manualNarration, speakerMode } from "../../shared/workspace/script.ts";
 import { mediaItems, mediaStatus } from "../../shared/workspace/storyboard.ts";
@@ -79,11 +79,11 @@ function briefChecks(workspace: Workspace, slug: string): StageCheck[] {
     check("Title", !blank(title)),
     check("Target length", (details.targetLengthSeconds ?? 0) > 0),
     check("Target formats", workspace.summarise(slug).formats.length > 0),
-    check("Summary", filled(sections.get("summary"))),
-    check("Objective", filled(sections.get("objective"), OBJECTIVE_PLACEHOLDER)),
+    check("Summary", isFilled(sections.get("summary"))),
+    check("Objective", isFilled(sections.get("objective"), OBJECTIVE_PLACEHOLDER)),
     recommend("Audience and tone", !blank(details.audience) && !blank(details.tone)),
-    recommend("Key messages", filled(sections.get("key messages"))),
-    recommend("Style guidelines", filled(sections.get("style guidelines"))),
+    recommend("Key messages", isFilled(sections.get("key messages"))),
+    recommend("Style guidelines", isFilled(sections.get("style guidelines"))),
     recommend("Reference images or materials", workspace.listReferences(slug).length > 0),
   ];
 }
@@ -183,13 +183,3 @@ function videoChecks(workspace: Workspace, slug: string): StageCheck[] {
 }
 
 const blank = (text: string | undefined): boolean => !text?.trim();
-
-/** Whether a brief's section says anything: headings and empty list items alone don't, nor does its placeholder. */
-function filled(text: string | undefined, placeholder?: string): boolean {
-  const said = (text ?? "")
-    .split("\n")
-    .filter((line) => !line.startsWith("#") && !/^\s*\d+\.\s*$/.test(line))
-    .join("\n")
-    .trim();
-  return said !== "" && said !== placeholder;
-}

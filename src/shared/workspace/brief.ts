@@ -36,3 +36,13 @@ export function briefSections(body: string): Map<string, string> {
     }),
   );
 }
+
+/** Whether a section says anything: headings and empty list items alone don't, nor does its placeholder. */
+export function isFilled(section = "", placeholder?: string): boolean {
+  const said = section
+    .split("\n")
+    .filter((line) => !line.startsWith("#") && !/^\s*\d+\.\s*$/.test(line))
+    .join("\n")
+    .trim();
+  return said !== "" && said !== placeholder;
+}
