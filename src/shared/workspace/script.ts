@@ -112,12 +112,13 @@ export const sectionsToNarrate = ({
 /** Why a batch skips a section; undefined for one that a voice can speak. */
 export function whyNotNarrated(
   { speakers }: Script,
-  { recording, text, speakerId }: ScriptSection,
+  { recording, take, text, speakerId }: ScriptSection,
 ): string | undefined {
   if (recording) return "from the user's recording";
   if (!text.trim()) return "no words";
   const speaker = speakers.find(({ id }) => id === speakerId);
   if (speakerMode(speaker) === "manual") return `${speaker?.name || "a manual speaker"} records it`;
+  if (take) return "from the user's recording"; // Its speaker was made a voice by an edit of the file.
   return speakerMode(speaker) === "voice" && speaker?.voiceId ? undefined : "no voice chosen";
 }
 

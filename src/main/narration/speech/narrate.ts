@@ -70,6 +70,12 @@ function voicedSection(script: Script, sectionId: string): { section: ScriptSect
       "This section comes from your recording. Switch its speaker to a voice first to generate narration.",
     );
   }
+  // A narration has the name of the take's file, and would replace it.
+  if (section.take) {
+    throw new Error(
+      "This section has your own recording. Choose its voice again on the Script tab to use that instead.",
+    );
+  }
   if (!speaker.voiceId) throw new Error(`Choose a voice for ${speaker.name} first.`);
   return { section, voiceId: speaker.voiceId };
 }

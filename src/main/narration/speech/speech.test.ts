@@ -155,6 +155,7 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
     [{}, { speakerId: "nobody" }, "Choose a speaker for this section first."],
     [{ kind: "voice", voiceId: undefined }, {}, "Choose a voice for Ada first."],
     [{ kind: "transcription" }, {}, "This section comes from your recording."],
+    [{}, { take: { id: "t1", scriptText: "", recordedAt: "" } }, "This section has your own recording."],
     [{}, { id: "x/../../../notes" }, "can't be part of a file name"],
   ];
   for (const [speaker, section, message] of refusals) {
