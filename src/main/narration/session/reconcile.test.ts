@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { NarrationEntry, NarrationSession } from "../../../shared/narration/session.ts";
 import { EMPTY_EDITS } from "../../../shared/narration/take-edits.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
-import { bySection, reconcileSession } from "./reconcile.ts";
+import { reconcileSession } from "./reconcile.ts";
 
 const RECORDED = "Five words as first written.";
 const ENTRY: NarrationEntry = {
@@ -30,7 +30,9 @@ function reconcile(
     ],
     sections: sections.map((section) => ({ id: "one", speakerId: "me", text: RECORDED, ...section })),
   };
-  const stored = bySection(entries.map((entry) => ({ ...ENTRY, ...entry })));
+  const stored = Object.fromEntries(
+    entries.map((entry) => [entry.sectionId ?? "one", { ...ENTRY, ...entry }]),
+  );
   const session: NarrationSession = { version: 1, options: {}, sections: stored };
   return reconcileSession({
     session,
@@ -84,8 +86,8 @@ test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, objec
   expect(steps[0]!.session).toBe(session.sections.one);
 });
 
-test("only manual sections are steps, other entries are detached or orphaned, and a running job keeps its status", () => {
-  const { steps, session, orphaned } = reconcile(
+test("only manual sections are steps, other entries are detached or stay as they are, and a running job keeps its status", () => {
+  const { steps, session } = reconcile(
     [{ id: "voiced", speakerId: "voice" }, { id: "constructor" }, { id: "one" }],
     [{ sectionId: "voiced", ...KEPT }, { status: "transcribing" }, { sectionId: "gone" }],
     ["one"],
@@ -94,7 +96,6 @@ test("only manual sections are steps, other entries are detached or orphaned, an
     { sectionId: "constructor", index: 0, total: 2, speakerName: "Ada", state: "not-recorded" },
     { sectionId: "one", index: 1, total: 2, session: { status: "transcribing" } },
   ]);
-  expect(Object.keys(session.sections)).toEqual(["voiced", "one"]);
   expect(session.sections.voiced).toEqual({ ...ENTRY, sectionId: "voiced", ...KEPT, detached: true });
-  expect(orphaned).toMatchObject([{ sectionId: "gone" }]);
+  expect(session.sections.gone).toEqual({ ...ENTRY, sectionId: "gone" });
 });

@@ -5,8 +5,9 @@ import { isManual, speakerOf } from "./script.ts";
 import { entryOf } from "./session.ts";
 
 /**
- * Brings a session in line with its script, which changes without it. Returns the session, one step for each section
- * that a person records, and the entries whose sections are gone.
+ * Brings a session in line with its script, which changes without it. Returns the session, and one step for each
+ * section that a person records. The entry of a section that has gone stays as it is: a checkout, a sync or an undo may
+ * bring the section back.
  */
 export function reconcileSession({
   session: stored,
@@ -19,16 +20,16 @@ export function reconcileSession({
   exists: (file: string) => boolean;
   /** Ids of the sections that a job works on. */
   running: ReadonlySet<string>;
-}): { session: NarrationSession; steps: NarrationStep[]; orphaned: NarrationEntry[] } {
-  const entries: NarrationEntry[] = [];
-  const orphaned: NarrationEntry[] = [];
-  for (const entry of Object.values(stored.sections)) {
+}): { session: NarrationSession; steps: NarrationStep[] } {
+  const entries = Object.values(stored.sections).map((entry) => {
     const section = script.sections.find(({ id }) => id === entry.sectionId);
-    if (!section) orphaned.push(entry);
-    else if (isManual(script, section)) entries.push(reconcileEntry(entry, section, running));
-    else entries.push({ ...entry, detached: true });
-  }
-  const session = { ...stored, sections: bySection(entries) };
+    if (!section) return entry;
+    return isManual(script, section) ? reconcileEntry(entry, section, running) : { ...entry, detached: true };
+  });
+  const session = {
+    ...stored,
+    sections: Object.fromEntries(entries.map((entry) => [entry.sectionId, entry])),
+  };
 
   const manual = script.sections.filter((section) => isManual(script, section));
   const steps = manual.map((section, index) => ({
@@ -39,11 +40,8 @@ export function reconcileSession({
     speakerName: speakerOf(script, section)?.name ?? "Speaker",
     ...recordingOf(section, entryOf(session, section.id), exists),
   }));
-  return { session, steps, orphaned };
+  return { session, steps };
 }
-
-export const bySection = (entries: readonly NarrationEntry[]): NarrationSession["sections"] =>
-  Object.fromEntries(entries.map((entry) => [entry.sectionId, entry]));
 
 const isCommitted = ({ status }: NarrationEntry) => status === "kept" || status === "mastered";
 

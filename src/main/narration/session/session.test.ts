@@ -10,7 +10,6 @@ import { detachTake, saveEdits, setOptions, writeSession } from "./session.ts";
 import { snapshot } from "./snapshot.ts";
 
 const SESSION = "videos/demo/narration/session.json";
-const SCRIPT = "videos/demo/script.json";
 
 /** Writes a session as a stranger may have, with a take for each id. */
 function plant(booth: Booth, ids: string[], version = 1): void {
@@ -56,24 +55,23 @@ test("options and snapshots leave a narration finished, and a section's update d
   expect(booth.session().finishedAt).toBeUndefined();
 });
 
-test("a section's recordings go only once it has left the script for good", async () => {
+test("the take of a section that has gone waits until it is back, or is discarded", async () => {
   using booth = new Booth();
   await booth.commit(tones(2));
   const recorded = booth.files("videos/demo/narration");
+  const section = booth.section();
+  const script = booth.workspace.getScript(booth.slug);
 
-  fs.renameSync(booth.file(SCRIPT), booth.file("away.json"));
-  expect(snapshot(...booth.video).steps).toEqual([]);
-  fs.renameSync(booth.file("away.json"), booth.file(SCRIPT));
-  booth.workspace.db.ensureReviewBaseline({ path: SCRIPT, baseline: "{}", conversationId: null });
   booth.changeSection("one", null);
-  snapshot(...booth.video);
+  expect(snapshot(...booth.video).steps).toEqual([]);
   expect(booth.files("videos/demo/narration")).toEqual(recorded);
+  booth.workspace.saveScript(booth.slug, script);
+  expect(snapshot(...booth.video).steps).toMatchObject([{ state: "done", takeId: section.take!.id }]);
 
-  booth.workspace.db.resolveReview(SCRIPT);
-  snapshot(...booth.video);
+  booth.changeSection("one", null);
+  discardTake(...booth.video, "one");
   expect(Object.keys(booth.files("videos/demo/narration"))).toEqual(["session.json"]);
   expect(booth.session().sections).toEqual({});
-  expect(booth.files("assets")).toHaveProperty(["audio/demo-one.mp3"]);
 });
 
 test.runIf(hasLinks)("ids and links of a received workspace lead no deletion or write elsewhere", () => {
@@ -85,7 +83,7 @@ test.runIf(hasLinks)("ids and links of a received workspace lead no deletion or 
   fs.symlinkSync(booth.file("mine"), booth.file("videos/demo/narration/takes"));
 
   snapshot(...booth.video);
-  expect(booth.session().sections).toEqual({});
+  discardTake(...booth.video, "letters");
   expect(() => discardTake(...booth.video, "../../..")).toThrow("can't be used in a file's name");
   expect(() => beginTake(...booth.video, "../../..", {})).toThrow("can't be used in a file's name");
   expect(() => beginTake(...booth.video, "one", {})).toThrow("videos/demo/narration/takes is a link.");

@@ -37,7 +37,7 @@ export async function transcribeRecording({
   const heard = [...new Set(words.filter(({ type }) => type === "word").map(({ speakerId }) => speakerId))];
   if (heard.length === 0) throw new Error("No speech was found in this recording.");
 
-  // The files of a take go with its section, and nobody has agreed to lose a new one. Nothing waits from here on.
+  // A take leaves the film with its section, and nobody has agreed to that for a new one. Nothing waits from here on.
   const earlier = workspace.getScript(slug);
   if (!takeIds(earlier).isSubsetOf(knownTakes)) {
     throw new Error("A section was recorded during the transcription, so the script was left as it is.");
