@@ -36,6 +36,7 @@ function setUp({ lossless = true, refusesToStart = false, video = false } = {}) 
   let isWriting = !video;
   class FakeRecorder extends EventTarget {
     static isTypeSupported = () => true;
+    stream = { getTracks: () => [{ stop: () => open.delete("copy") }] };
     state = "inactive";
     start() {
       if (refusesToStart) throw new Error("No encoder.");
@@ -56,8 +57,9 @@ function setUp({ lossless = true, refusesToStart = false, video = false } = {}) 
     }
   }
   vi.stubGlobal("MediaRecorder", FakeRecorder).stubGlobal("MediaStream", class {});
-  const track = Object.assign(new EventTarget(), { kind: "audio", readyState: "live" });
-  const camera = Object.assign(new EventTarget(), { kind: "video", readyState: "live" });
+  const device = (kind: string) =>
+    Object.assign(new EventTarget(), { kind, readyState: "live", clone: () => open.add("copy") });
+  const [track, camera] = [device("audio"), device("video")];
   const stream = {
     getAudioTracks: () => [track],
     getTracks: () => [track, camera],
@@ -126,33 +128,42 @@ test.each([
   ["recording", "", ["begin 44100", "cancel"]],
   ["paused", "", ["begin 44100", "cancel"]],
   ["saving", "pcm", ["begin 44100", "pcm 7", "chunk 99", "finish"]],
-])("cancelling or leaving while %s", async (state, step, requests) => {
-  for (const atOnce of [false, true]) {
-    const { recorder, start, sent, errors, hold, expectEnded } = setUp();
-    const held = hold(step);
-    await start();
-    if (state === "paused") recorder.pause();
-    if (state === "saving") void recorder.stop();
-    await settle();
-    void recorder.cancel({ atOnce });
-    // None of these may revive the take.
-    for (const action of ["pause", "resume", "stop"] as const) void recorder[action]();
-    held.resolve();
-    await expectEnded();
-    expect([sent, errors, recorder.state.elapsed]).toEqual([requests, [], 0]);
-  }
+])("cancelling while %s", async (state, step, requests) => {
+  const { recorder, start, sent, errors, hold, expectEnded } = setUp();
+  const held = hold(step);
+  await start();
+  if (state === "paused") recorder.pause();
+  if (state === "saving") void recorder.stop();
+  await settle();
+  void recorder.cancel();
+  // None of these may revive the take.
+  for (const action of ["pause", "resume", "stop"] as const) void recorder[action]();
+  held.resolve();
+  await expectEnded();
+  expect([sent, errors, recorder.state.elapsed]).toEqual([requests, [], 0]);
 });
 
-test("leaving cancels the take without waiting for an append", async () => {
-  const { recorder, start, sent, errors, hold, devices } = setUp();
+test.each([
+  ["opening", "begin", ["begin 44100", "cancel"]],
+  ["recording", "", ["begin 44100", "pcm 7", "chunk 99", "finish"]],
+  ["paused", "", ["begin 44100", "pcm 7", "chunk 99", "finish"]],
+])("leaving the screen while %s saves what was spoken", async (state, step, requests) => {
+  const { recorder, start, sent, hold, expectEnded } = setUp();
+  const held = hold(step);
   await start();
-  const append = hold("chunk");
-  devices.chunk(1);
-  await settle();
-  await recorder.cancel({ atOnce: true });
-  append.reject(new Error("That recording has already finished."));
-  await settle();
-  expect([sent.at(-1), errors]).toEqual(["cancel", []]);
+  if (state === "paused") recorder.pause();
+  void recorder.leave();
+  held.resolve();
+  await expectEnded();
+  expect(sent).toEqual(requests);
+});
+
+test("closing the window in the middle of a take saves it", async () => {
+  const { start, sent, devices, closeWindow } = setUp();
+  await start();
+  devices.samples(40);
+  closeWindow();
+  expect(sent).toEqual(["begin 44100", "pcm 40", "finish"]);
 });
 
 test("a window that closes after the stop sends the waiting samples and the finish at once, and once", async () => {

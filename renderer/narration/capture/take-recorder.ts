@@ -27,7 +27,7 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
   #banked = 0;
   #resumedAt = 0;
   #cancelTick = () => {};
-  /** Ends the last attempt to save an unsaved take, made when its window closes. */
+  /** A window that closes saves the take that it records, or that found no room. */
   #cancelLastSave = () => {};
 
   constructor(options: TakeRecorderOptions) {
@@ -54,6 +54,7 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
     }
     if (this.#take !== take) return;
     this.#banked = 0;
+    this.#saveOnClose(take);
     this.#run();
   }
 
@@ -83,21 +84,29 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
     }, onError);
     await saving.finally(onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : saving)));
     if (!this.#take) return this.#enter("idle", 0);
-    this.#cancelLastSave = onSaveNow((isLeaving) => (isLeaving ? void take.finishAtOnce() : this.stop()));
+    this.#saveOnClose(take);
     this.#enter("unsaved");
   }
 
-  /** The screen goes away: discards a running take. An unsaved one waits until the person comes back to it. */
+  /** The screen goes away: a running take is saved. An unsaved one waits until the person comes back to it. */
   async leave(): Promise<void> {
-    if (this.state.state !== "unsaved") await this.cancel({ atOnce: true });
+    const { state } = this.state;
+    if (isRunning(state)) await this.stop();
+    else if (state === "starting") await this.cancel();
   }
 
-  /** Discards the take, unless it is being saved. With `atOnce` no append is waited for. */
-  async cancel({ atOnce = false } = {}): Promise<void> {
+  /** Discards the take, unless it is being saved. */
+  async cancel(): Promise<void> {
     const take = this.#letGo();
     if (!take) return;
-    await take.discard({ atOnce });
+    await take.discard();
     this.#enter("idle", 0);
+  }
+
+  #saveOnClose(take: Take): void {
+    this.#cancelLastSave = this.#options.onSaveNow((isLeaving) =>
+      isLeaving ? void take.finishAtOnce() : this.stop(),
+    );
   }
 
   #letGo(): Take | undefined {

@@ -35,6 +35,7 @@ export class Take {
   /** Resolves when it records, or was discarded before that. After a failure it still has to be discarded. */
   readonly started: Promise<void>;
   #id: string | undefined;
+  /** On copies of the tracks: it goes on until the take is complete, also when the screen has closed its stream. */
   #recorder: MediaRecorder | undefined;
   /** Resolves after the recorder's last chunk. */
   #stopped: Promise<unknown> | undefined;
@@ -114,13 +115,13 @@ export class Take {
     return (this.#finishing ??= request());
   }
 
-  /** Never rejects. The appends that are queued are waited for, unless it is to be cancelled `atOnce`. */
-  async discard({ atOnce = false } = {}): Promise<void> {
+  /** Never rejects. The appends that are queued are waited for. */
+  async discard(): Promise<void> {
     this.#isDiscarded = true;
     this.#release();
     await this.started.catch(() => {});
     this.#release(); // whatever the start has opened meanwhile
-    if (!atOnce) await this.#uploads.settled();
+    await this.#uploads.settled();
     const id = this.#id;
     this.#id = undefined;
     if (id) await this.#options.bridge.cancelTake(id).catch(() => {});
@@ -130,7 +131,7 @@ export class Take {
     const { slug, sectionId, bridge, stream, video, startPcmCapture, onInterrupted } = this.#options;
     const tracks = video ? stream.getTracks() : stream.getAudioTracks();
     const hasCamera = tracks.some(({ kind }) => kind === "video");
-    const recorder = new MediaRecorder(new MediaStream(tracks), {
+    const recorder = new MediaRecorder(new MediaStream(tracks.map((track) => track.clone())), {
       mimeType: recorderMime(hasCamera),
       ...(video ? CAMERA_QUALITY : { audioBitsPerSecond: 256_000 }),
     });
@@ -204,6 +205,7 @@ export class Take {
     this.#pcm?.close();
     this.#pcm = undefined;
     if (this.#recorder && this.#recorder.state !== "inactive") this.#recorder.stop();
+    this.#recorder?.stream.getTracks().forEach((track) => track.stop());
   }
 }
 

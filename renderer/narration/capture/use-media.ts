@@ -171,7 +171,7 @@ function recorderOf(narration: Narration, sectionId: string): TakeRecorder {
   return recorder;
 }
 
-/** Leaving the screen discards a running take. One that is being saved goes on, also when the window closes. */
+/** Leaving the screen stops and saves a running take, and so does closing the window. */
 export function useTakeRecorder(narration: Narration, sectionId: string): TakeRecorder {
   const recorder = useMemo(() => recorderOf(narration, sectionId), [narration, sectionId]);
   useEffect(() => () => void recorder.leave(), [recorder]);

@@ -99,6 +99,18 @@ test("a take holds on to its devices, is saved when one is unplugged, and leaves
   });
 });
 
+test("a camera take that the person walks away from is saved, with its picture", async () => {
+  const steps = [step("a", "not-recorded"), step("b", "not-recorded")];
+  const page = await openWindow(snapshot(steps, { options: { recordVideo: true } }), { answers: TAKES });
+  await page.shows("Camera on");
+  await page.button("Start recording").click();
+  await page.shows("REC");
+  await page.button(/The words of b/).click();
+  await page.bridge.received("narration:finishTake");
+  expect(page.bridge.requests("narration:appendTake")).not.toEqual([]);
+  expect(page.bridge.requests("narration:cancelTake")).toEqual([]);
+});
+
 test("without a microphone the screen says why, and goes on once there is one", async () => {
   const { page } = await openWatched(" ", { "narration:openPrivacySettings": () => {} }, "NotFoundError");
   await page.shows("This section has no words yet.");

@@ -41,8 +41,13 @@ function isEntry(value: unknown): value is NarrationEntry {
   return [scriptText, id, audio].every((field) => typeof field === "string");
 }
 
-export function writeSession(workspace: Workspace, slug: string, session: NarrationSession): void {
+/** Call before writing anything into the video's folder, which would bring a deleted one back. */
+export function requireVideo(workspace: Workspace, slug: string): void {
   if (!fs.existsSync(workspace.videoDir(slug))) throw new Error("That video no longer exists.");
+}
+
+export function writeSession(workspace: Workspace, slug: string, session: NarrationSession): void {
+  requireVideo(workspace, slug);
   writeRecord(workspace, narrationPaths(slug).session, session);
 }
 

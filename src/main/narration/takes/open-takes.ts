@@ -1,14 +1,16 @@
 /** Takes that are being spoken. They stream into part files, and reach the session only when they are finished. */
 import { randomBytes } from "node:crypto";
 import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
+import { releaseTake } from "../../../shared/narration/recorded-sections.ts";
 import type { BeginTakeInput, FinishedTake } from "../../../shared/narration/session.ts";
 import { EMPTY_EDITS, storedEdits } from "../../../shared/narration/take-edits.ts";
+import type { ScriptSection } from "../../../shared/workspace/script.ts";
 import { hasAudioStream, inputArgs, probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { narrationPaths, writablePath } from "../session/files.ts";
 import { beforeQuitting } from "../session/jobs.ts";
 import { sectionFor } from "../session/script.ts";
-import { readEntry, updateSection } from "../session/session.ts";
+import { readEntry, requireVideo, updateSection } from "../session/session.ts";
 import { StagedFiles } from "../session/staged-files.ts";
 import { discardTake } from "./discard.ts";
 import { TakePart } from "./take-part.ts";
@@ -19,7 +21,8 @@ interface OpenTake {
   id: string;
   workspace: Workspace;
   slug: string;
-  sectionId: string;
+  /** As it was when the take began, with its written text. It may be gone, or a voice's, when the take ends. */
+  section: ScriptSection;
   /** Whether the camera is recorded. */
   video: boolean;
   /** The recorder's WebM. */
@@ -28,12 +31,12 @@ interface OpenTake {
   pcm?: { part: TakePart; sampleRate: number };
   /** Aborts with the page that records. */
   signal?: AbortSignal | undefined;
-  cancel: () => void;
+  onPageGone: () => void;
 }
 
 const openTakes = new Map<string, OpenTake>();
 
-/** Opens a take. It is cancelled when `signal` aborts, unless it is being finished by then. */
+/** Opens a take. When `signal` aborts, what has come of it by then is saved. */
 export function beginTake(
   workspace: Workspace,
   slug: string,
@@ -51,8 +54,11 @@ export function beginTake(
   }
 
   const media = new TakePart(workspace.root, `${id}.part.webm`);
-  const cancel = () => void cancelTake(id);
-  const take: OpenTake = { id, workspace, slug, sectionId, video: Boolean(video), media, signal, cancel };
+  const onPageGone = () => finishTake(id).catch((error) => console.error("[narration]", error));
+  const take: OpenTake = {
+    ...{ id, workspace, slug, video: Boolean(video), media, signal, onPageGone },
+    section: releaseTake(section),
+  };
   try {
     if (typeof sampleRate === "number" && sampleRate >= 8000 && sampleRate <= 192_000) {
       take.pcm = { part: new TakePart(workspace.root, `${id}.part.f32`), sampleRate: Math.round(sampleRate) };
@@ -64,7 +70,7 @@ export function beginTake(
     throw error;
   }
 
-  for (const left of leftTakes(workspace, slug)) if (left.sectionId === sectionId) left.cancel();
+  for (const left of leftTakes(workspace, slug)) if (left.section.id === sectionId) void cancelTake(left.id);
   register(take);
   return { takeId: id };
 }
@@ -131,26 +137,27 @@ function requireOpen(takeId: string): OpenTake {
 
 function register(take: OpenTake): void {
   openTakes.set(take.id, take);
-  take.signal?.addEventListener("abort", take.cancel);
+  take.signal?.addEventListener("abort", take.onPageGone);
 }
 
 function unregister(takeId: string): OpenTake {
   const take = requireOpen(takeId);
   openTakes.delete(takeId);
-  take.signal?.removeEventListener("abort", take.cancel);
+  take.signal?.removeEventListener("abort", take.onPageGone);
   return take;
 }
 
 const removeParts = ({ media, pcm }: OpenTake) => Promise.all([media.remove(), pcm?.part.remove()]);
 
 async function saveTake(take: OpenTake): Promise<void> {
-  const { id, workspace, slug, sectionId, media } = take;
+  const { id, workspace, slug, media } = take;
+  const { id: sectionId, text: scriptText, speakerId } = take.section;
   await Promise.all([media.close(), take.pcm?.part.close()]);
   const pcm = take.pcm?.part.size ? take.pcm : undefined;
   if (!pcm && media.size === 0) throw new Error("Nothing was recorded. Check your microphone and try again.");
+  requireVideo(workspace, slug);
   // A camera that gave no picture leaves the recorder's file empty. What was spoken is kept all the same.
   const video = take.video && media.size > 0;
-  const { text: scriptText, speakerId } = sectionFor(workspace, slug, sectionId);
   if ((video || !pcm) && !(await hasAudioStream(media.file))) {
     throw new Error("That recording is damaged and can't be read. Try again.");
   }

@@ -60,7 +60,6 @@ test("a take that fails to finish leaves the good take of another window alone",
   const silent = await booth.speak({ ...SPEECH, samples: new Float32Array() });
   const short = await booth.speak({ ...SPEECH, samples: new Float32Array(0.2 * RATE) });
   const damaged = await booth.speak({ ...SPEECH, webm: new Uint8Array(500).fill(7) });
-  const late = await booth.speak(SPEECH);
   await booth.record(SPEECH);
   const recorded = booth.files("videos/demo/narration");
 
@@ -69,8 +68,6 @@ test("a take that fails to finish leaves the good take of another window alone",
   );
   await expect(finishTake(short)).rejects.toThrow("That recording was too short. Try again.");
   await expect(finishTake(damaged)).rejects.toThrow("That recording is damaged");
-  booth.changeSection("one", { speakerId: "somebody" });
-  await expect(finishTake(late)).rejects.toThrow("Only sections with a manual speaker are recorded here.");
   expect(booth.files("videos/demo/narration")).toEqual(recorded);
   expect(booth.files(".ostrel/tmp")).toEqual({});
 });
@@ -117,19 +114,25 @@ test("a take that finds no room for its files stays until there is some, also wh
   expect(booth.files(PARTS)).toEqual({});
 });
 
-test("a take ends with its page unless it is being finished, and quitting waits for that", async () => {
-  using booth = new Booth(["one", "two"]);
+test("a take is saved when its page goes, its section goes or a voice reads that; quitting waits", async () => {
+  using booth = new Booth(["finished", "open", "gone", "voiced"]);
   const page = new AbortController();
-  const begin = (id: string) =>
-    beginTake(...booth.video, id, { sampleRate: RATE, signal: page.signal }).takeId;
-  const [finished, open] = [begin("one"), begin("two")];
-  void appendTakePcm(finished, SPEECH.samples);
-  void finishTake(finished);
+  for (const { id } of booth.workspace.getScript(booth.slug).sections) {
+    const { takeId } = beginTake(...booth.video, id, { sampleRate: RATE, signal: page.signal });
+    void appendTakePcm(takeId, SPEECH.samples);
+    if (id === "finished") void finishTake(takeId);
+  }
+  booth.changeSection("gone", null);
+  booth.changeSection("voiced", { speakerId: "somebody" });
   page.abort();
   await narrationHooks.quit!();
-  expect(Object.keys(booth.session().sections)).toEqual(["one"]);
+  expect(booth.session().sections).toMatchObject({
+    finished: { take: { durationSeconds: 1.4 } },
+    open: { take: { durationSeconds: 1.4 } },
+    gone: { scriptText: "Text of gone." },
+    voiced: { scriptText: "Text of voiced." },
+  });
   expect(booth.files(".ostrel/tmp")).toEqual({});
-  await expect(finishTake(open)).rejects.toThrow("That recording has already finished.");
 });
 
 test("opening a workspace clears the parts of an earlier run, and not those of an open take", async () => {

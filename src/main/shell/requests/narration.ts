@@ -94,8 +94,10 @@ export function narrationRequests({
 
     "narration:finishTake": async (request, slug, takeId) => {
       workspaces.requireNarration(request, slug);
+      // The window may be closing.
+      const window = narrationWindows.editorOf(request) ?? request.window;
       const finished = await narration.finishTake(takeId);
-      if (!finished.unsaved) notify(request, slug);
+      if (!finished.unsaved) notify({ ...request, window }, slug);
       return finished;
     },
 
