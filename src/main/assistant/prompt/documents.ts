@@ -1,6 +1,11 @@
 /** The focused video's documents as short texts for the model. Free text is clipped, and a broken file throws. */
 import { countWords, formatSeconds, speakingSeconds } from "../../../shared/base/times.ts";
-import type { Script, ScriptSection, Speaker } from "../../../shared/workspace/script.ts";
+import {
+  speakerMode,
+  type Script,
+  type ScriptSection,
+  type Speaker,
+} from "../../../shared/workspace/script.ts";
 import type { MediaItem, Scene } from "../../../shared/workspace/storyboard.ts";
 import { videoPaths, type VideoClip, type VideoDetail } from "../../../shared/workspace/videos.ts";
 import type { StageId } from "../../../shared/workspace/workflow.ts";
@@ -107,9 +112,10 @@ function audioNote(
     );
   }
   if (audio) return `narrated ${duration || "duration unknown"} (${audio})`;
-  return speaker?.kind === "manual"
-    ? "waiting for the user to record it (Record narration on the Script tab)"
-    : "no narration yet";
+  if (speaker?.kind === "manual") {
+    return "waiting for the user to record it (Record narration on the Script tab)";
+  }
+  return speakerMode(speaker) === "unset" ? "not narrated, as its speaker has no voice" : "no narration yet";
 }
 
 function timingsLine({ transcript }: ScriptSection): string {
