@@ -68,7 +68,11 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
         .describe("A format id such as 16x9 or 9x16; empty for the primary format"),
     }),
     async execute({ video, frame, clip, position, format }): Promise<Still> {
-      requireVideo(workspace, video);
+      const { formats, error } = requireVideo(workspace, video);
+      const ids = formats.map(({ id }) => id);
+      if (format && !error && !ids.includes(format)) {
+        return { error: `This video has no format "${format}". Formats: ${ids.join(", ")}.` };
+      }
       if (clip) {
         const clips = workspace.getVideo(video).tracks.flatMap((track) => track.clips);
         const found = clips.find(({ id }) => id === clip);

@@ -87,6 +87,7 @@ test.each<[keyof Tools, object, string]>([
   ["update_plan", {}, "There is no plan in this conversation."],
   ["read_procedure", { id: "fly" }, 'No procedure "fly". Known: build-video, write-brief, write-script.'],
   ["render_still", { clip: "x" }, "Clip not found at the top level of demo: x"],
+  ["render_still", { format: "1x1" }, 'This video has no format "1x1". Formats: 16x9.'],
 ])("%s refuses %j", async (name, input, refusal) => {
   reach("video");
   const files = { "a.md": "a a", "unread.md": "a", "latin.md": LATIN_1, "huge.md": "x".repeat(600_000) };
