@@ -178,7 +178,10 @@ const scene = record(["id", "title", "sectionIds", "keyPoint", "visual", "onScre
   keyPoint: described(string, "The one idea this scene lands."),
   visual: described(string, "What the viewer sees."),
   onScreenText: described(string, "A short label. Doesn't repeat the narration."),
-  components: described(arrayOf(string), "Workspace components planned for this scene."),
+  components: described(
+    arrayOf(string),
+    "Workspace paths of the components planned for this scene, such as components/Name.tsx.",
+  ),
   sources: described(
     arrayOf({ enum: STORYBOARD_SOURCES }),
     "How the beat is made. Omitted means a code-drawn component.",
