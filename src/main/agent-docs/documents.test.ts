@@ -4,6 +4,7 @@ import { PRACTICE_IDS, practiceGuideText, PROCEDURES } from "../assistant/index.
 import { forOutsideAgents, PHRASE_REWRITES, procedureForOutsideAgents, workspaceGuides } from "./guides.ts";
 import { BLOCK_BEGIN, BLOCK_END, mergeImport, mergeManagedBlock } from "./merge.ts";
 import { FILE_SCHEMAS } from "./schemas.ts";
+import { agentsMd, cursorRules } from "./texts/index.ts";
 
 const block = (body: string) => `${BLOCK_BEGIN}\n${body}\n${BLOCK_END}`;
 const [OLD, NEW] = [block("old"), block("$& $1 $$")];
@@ -55,6 +56,16 @@ test("the assistant's guides can be reworded into sentences", () => {
     /\{\{[A-Z]|## Tools|_ids|\b(with|prefer|by) (edit|read|write|open) the/i,
   );
   expect(procedureForOutsideAgents("## Tools\n## Tools")).toBe("## What to use\n## Tools");
+});
+
+test.each([
+  [null, false],
+  ["/bin/ostrel", true],
+])("with the command at %j, the rules order its use: %s", (cli, expected) => {
+  for (const text of [agentsMd(cli), ...Object.values(cursorRules(cli))]) {
+    expect(/`ostrel [a-z]/.test(text)).toBe(expected);
+    expect(text).not.toContain("{{");
+  }
 });
 
 const clip = { id: "c", title: "C", type: "component", component: "C.tsx", durationInFrames: 1 };

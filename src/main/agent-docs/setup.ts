@@ -31,9 +31,9 @@ export function setupAgentAccess({ root }: Folder, { cli, typesDir }: SetupOptio
   const writer = new SetupWriter(root);
   const guides = workspaceGuides();
   writer.merge("README.md", (existing) => mergeManagedBlock(existing, readmeMd({ cli, guides })));
-  writer.merge("AGENTS.md", (existing) => mergeManagedBlock(existing, agentsMd()));
+  writer.merge("AGENTS.md", (existing) => mergeManagedBlock(existing, agentsMd(cli)));
   writer.merge("CLAUDE.md", (existing) => mergeImport(existing, claudeMd()));
-  for (const [name, text] of Object.entries(cursorRules())) writer.put(`.cursor/rules/${name}`, text);
+  for (const [name, text] of Object.entries(cursorRules(cli))) writer.put(`.cursor/rules/${name}`, text);
 
   writer.replaceDir("guides", Object.fromEntries(guides.map((guide) => [guide.file, guideMarkdown(guide)])));
   writer.replaceDir(

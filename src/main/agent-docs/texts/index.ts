@@ -1,4 +1,7 @@
-/** The documents' texts: the Markdown files of this folder, with their `{{SLOTS}}` filled. */
+/**
+ * The documents' texts: the Markdown files of this folder, with their `{{SLOTS}}` filled. What stands between
+ * `{{#CLI}}` and `{{/CLI}}` is for builds that have the `ostrel` command, and after `{{^CLI}}` for those without.
+ */
 import fs from "node:fs";
 import path from "node:path";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
@@ -6,12 +9,12 @@ import { ENGINE_EXPORTS } from "../../assistant/index.ts";
 import type { Guide } from "../guides.ts";
 
 /** Raise it when a text, guide, schema or component type changes: prepared workspaces are then rewritten as they open. */
-export const AGENT_DOCS_VERSION = 1;
+export const AGENT_DOCS_VERSION = 2;
 
 const RULE_FILES = ["ostrel.mdc", "ostrel-components.mdc", "ostrel-video-files.mdc"];
 
 export const readmeMd = ({ cli, guides }: { cli: string | null; guides: readonly Guide[] }): string =>
-  fill("workspace-readme.md", {
+  fill("workspace-readme.md", cli, {
     CLI: cliLine(cli),
     ENGINE_EXPORTS,
     VOICE_ID: DEFAULT_ELEVENLABS_VOICE.voiceId,
@@ -24,12 +27,12 @@ export const readmeMd = ({ cli, guides }: { cli: string | null; guides: readonly
       .join("\n"),
   });
 
-export const agentsMd = (): string => fill("workspace-agents.md");
+export const agentsMd = (cli: string | null): string => fill("workspace-agents.md", cli);
 export const claudeMd = (): string => "@AGENTS.md\n";
 
 /** By file name. */
-export const cursorRules = (): Record<string, string> =>
-  Object.fromEntries(RULE_FILES.map((name) => [name, fill(name)]));
+export const cursorRules = (cli: string | null): Record<string, string> =>
+  Object.fromEntries(RULE_FILES.map((name) => [name, fill(name, cli)]));
 
 function cliLine(cli: string | null): string {
   if (!cli) {
@@ -46,9 +49,13 @@ function cliLine(cli: string | null): string {
 export const quoteShell = (word: string): string =>
   /^[\w@%+=:,./-]+$/.test(word) ? word : `"${word.replace(/["\\$`]/g, "\\$&")}"`;
 
-function fill(name: string, values: Record<string, string> = {}): string {
-  const slots: Record<string, string> = { GOLDEN_RULES: read("golden-rules.md").trim(), ...values };
-  return read(name).replace(/\{\{([A-Z_]+)\}\}/g, (_slot, key: string) => slots[key]!);
+function fill(name: string, cli: string | null, values: Record<string, string> = {}): string {
+  const choose = (text: string) =>
+    text.replace(/\{\{([#^])CLI\}\}(.*?)\{\{\/CLI\}\}/gs, (_section, sign: string, content: string) =>
+      (sign === "#") === (cli !== null) ? content : "",
+    );
+  const slots: Record<string, string> = { GOLDEN_RULES: choose(read("golden-rules.md")).trim(), ...values };
+  return choose(read(name)).replace(/\{\{([A-Z_]+)\}\}/g, (_slot, key: string) => slots[key]!);
 }
 
 /** Git may have checked the file out with Windows line ends. */
