@@ -11,11 +11,13 @@ export interface AssistantRequest {
   procedure?: string;
 }
 
+/** What the conversation does. "asking": its last turn has ended in a question, whose answer takes it on. */
+export type ConversationActivity = "idle" | "asking" | "running";
 /** "queued": a request waits and nothing runs. */
-export type AssistantActivity = "idle" | "queued" | "running";
+export type AssistantActivity = ConversationActivity | "queued";
 
 let pending: AssistantRequest | null = null;
-let busy = false;
+let conversation: ConversationActivity = "idle";
 const requestListeners = new Listeners();
 const activityListeners = new Listeners();
 
@@ -33,7 +35,7 @@ export function takeAssistantMessage(): AssistantRequest | null {
   const taken = pending;
   pending = null;
   if (taken) {
-    busy = true;
+    conversation = "running";
     activityListeners.emit();
   }
   return taken;
@@ -41,13 +43,14 @@ export function takeAssistantMessage(): AssistantRequest | null {
 
 export const subscribeAssistantMessage = requestListeners.subscribe;
 
-export function setAssistantBusy(now: boolean): void {
-  if (now === busy) return;
-  busy = now;
+export function setConversationActivity(now: ConversationActivity): void {
+  if (now === conversation) return;
+  conversation = now;
   activityListeners.emit();
 }
 
-export const getActivity = (): AssistantActivity => (busy ? "running" : pending ? "queued" : "idle");
+export const getActivity = (): AssistantActivity =>
+  pending && conversation !== "running" ? "queued" : conversation;
 export const subscribeActivity = activityListeners.subscribe;
 export const useAssistantActivity = () => useSyncExternalStore(subscribeActivity, getActivity);
 

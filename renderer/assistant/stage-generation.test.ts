@@ -3,7 +3,7 @@ import { toast } from "../shell/kit/index.ts";
 import {
   getActivity,
   requestAssistantMessage,
-  setAssistantBusy,
+  setConversationActivity,
   subscribeActivity,
   takeAssistantMessage,
 } from "./requests.ts";
@@ -16,7 +16,7 @@ const generating = () => ["script", "storyboard"].filter((stage) => isGenerating
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   takeAssistantMessage();
-  setAssistantBusy(false);
+  setConversationActivity("idle");
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
@@ -25,27 +25,29 @@ test("a request waits for the turn that runs; a newer one takes its place, a bla
   const seen: string[] = [];
   const stop = subscribeActivity(() => seen.push(getActivity()));
   requestAssistantMessage({ text: "  " });
-  setAssistantBusy(true);
-  setAssistantBusy(true);
+  setConversationActivity("running");
+  setConversationActivity("running");
   requestAssistantMessage({ text: "first" });
   requestAssistantMessage({ text: " second ", procedure: "write-script" });
-  setAssistantBusy(false);
+  setConversationActivity("idle");
   expect(takeAssistantMessage()).toEqual({ text: "second", procedure: "write-script" });
   expect(takeAssistantMessage()).toBeNull();
-  setAssistantBusy(false);
+  setConversationActivity("idle");
   expect(seen).toEqual(["running", "running", "running", "queued", "running", "idle"]);
   stop();
 });
 
-test("a stage is being written until the assistant rests after its turn", () => {
-  setAssistantBusy(true); // at something else
+test("a stage is being written until the assistant rests after its turn, also while it asks something", () => {
+  setConversationActivity("running"); // at something else
   generate("script");
-  setAssistantBusy(false);
+  setConversationActivity("idle");
   expect(generating()).toEqual(["script"]);
   takeAssistantMessage();
   vi.advanceTimersByTime(60_000);
+  setConversationActivity("asking");
   expect(generating()).toEqual(["script"]);
-  setAssistantBusy(false);
+  setConversationActivity("running");
+  setConversationActivity("idle");
   expect(generating()).toEqual([]);
 });
 
@@ -56,7 +58,7 @@ test("a request that nobody takes is given up after ten seconds, and said so onc
   generate("storyboard");
   vi.advanceTimersByTime(1000);
   expect(generating()).toEqual(["storyboard"]);
-  setAssistantBusy(true);
+  setConversationActivity("running");
   vi.advanceTimersByTime(20_000);
   expect(generating()).toEqual(["storyboard"]);
   expect(error.mock.calls).toEqual([

@@ -8,7 +8,8 @@ const START_TIMEOUT_MS = 10_000;
 
 /**
  * The stages that the assistant was asked to write and hasn't finished, by "<stage>:<slug>". Which request the
- * assistant is at isn't known: it is the first time that it rests after having worked that ends them.
+ * assistant is at isn't known: it is the first time that it rests after having worked that ends them. While it waits
+ * for the answer to a question it doesn't rest.
  */
 interface Generation {
   started: boolean;

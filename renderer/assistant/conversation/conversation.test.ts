@@ -121,7 +121,8 @@ test.each([
   await end(stop ? [] : chunks);
   expect(sent()).toEqual(["first", ...next]);
   expect(conversation.state.paused).toBe(paused);
-  expect(getActivity()).toBe(next.length > 0 ? "running" : "idle");
+  const atRest = conversation.state.waitsFor ? "asking" : "idle";
+  expect(getActivity()).toBe(next.length > 0 ? "running" : atRest);
 
   // However it went on, every prompt goes out once, and in its order.
   if (next.length === 0) conversation.submit(prompt("go on"));
@@ -187,7 +188,7 @@ test("the last answer of a step resumes its own message, once", async () => {
   conversation.submit(prompt("first"));
   await end([{ type: "start-step" }, ...asks("one"), ...asks("two"), ...asksToDelete()]);
   requestAssistantMessage({ text: "Mine" });
-  expect(getActivity()).toBe("idle");
+  expect(getActivity()).toBe("asking");
   conversation.approve("deletion", false);
   expect(sent()).toEqual(["first"]);
   conversation.answer("two", { answer: "dismissed" });

@@ -11,7 +11,7 @@ import type { Api } from "../../../src/shared/bridge/index.ts";
 import { Store } from "../../store.ts";
 import { errorReport, type Place } from "../errors/error-report.ts";
 import { getComponentPresence, getStudioPresence } from "../presence.ts";
-import { setAssistantBusy, subscribeAssistantMessage, takeAssistantMessage } from "../requests.ts";
+import { setConversationActivity, subscribeAssistantMessage, takeAssistantMessage } from "../requests.ts";
 import {
   approvalOf,
   hasExtras,
@@ -153,7 +153,7 @@ export class Conversation extends Store<ConversationState> {
       this.#isOpen = false;
       unsubscribe();
       this.stop();
-      setAssistantBusy(false);
+      setConversationActivity("idle");
     };
   }
 
@@ -231,7 +231,6 @@ export class Conversation extends Store<ConversationState> {
     const request = this.#canSend && takeAssistantMessage();
     if (!request) return false;
     this.#send({ text: request.text, attachments: [], references: [] }, request.procedure);
-    setAssistantBusy(this.#turn !== null);
     return true;
   }
 
@@ -284,7 +283,6 @@ export class Conversation extends Store<ConversationState> {
     void this.#chat.sendMessage(last as UIMessage).finally(() => this.#onTurnEnded(turn));
     this.transcript.show(this.messages);
     this.#update({ status: "submitted", waitsFor: null, replyId: null, error: null, justFinished: false });
-    setAssistantBusy(true);
   }
 
   /** Starts at most one thing: the reply that was answered meanwhile, else the bus's request, else the queue's next. */
@@ -303,12 +301,14 @@ export class Conversation extends Store<ConversationState> {
       justFinished: !error,
       paused: paused || (needsUser && queue.length > 0),
     });
-    setAssistantBusy(false);
     if (!this.#sendRequest() && !needsUser) this.sendNextQueued();
   }
 
   #update(patch: Partial<ConversationState>): void {
     this.set({ ...this.state, ...patch });
+    if (this.#isOpen) {
+      setConversationActivity(this.#turn ? "running" : this.state.waitsFor ? "asking" : "idle");
+    }
   }
 }
 
