@@ -50,6 +50,21 @@ export function addSection(script: Script, id: string, afterId?: string): Script
   };
 }
 
+/** Brings a section back that `before` still had, to its place there and with its speaker. */
+export function restoreSection(script: Script, before: Script, id: string): Script {
+  const at = before.sections.findIndex((section) => section.id === id);
+  const section = before.sections[at];
+  if (!section || findSection(script, id)) return script;
+  const above = before.sections.slice(0, at).findLast((other) => findSection(script, other.id));
+  const index = script.sections.findIndex((other) => other.id === above?.id) + 1;
+  const speaker = findSpeaker(before, section.speakerId);
+  const isGone = speaker && !findSpeaker(script, speaker.id);
+  return {
+    ...(isGone ? withSpeaker(script, speaker) : script),
+    sections: script.sections.toSpliced(index, 0, section),
+  };
+}
+
 /** Gives a section to a speaker of the script, or to this new one. Generated narration stays. */
 export function assignSpeaker(script: Script, sectionId: string, speaker: Speaker): Script {
   const section = findSection(script, sectionId);

@@ -11,7 +11,7 @@ import {
   slice,
   voice,
 } from "../../testing/documents.ts";
-import { addSection, chooseSpeaker, returnToRecording } from "./edits.ts";
+import { addSection, chooseSpeaker, restoreSection, returnToRecording } from "./edits.ts";
 import { recastImpact, recastScript } from "./recast.ts";
 import { removeSection } from "./recording.ts";
 import type { NewSpeaker, SpeakerChoice } from "./speakers.ts";
@@ -129,6 +129,22 @@ test("a new section is read by the speaker above, the first who can read, or a n
   expect(addSection(CAST, "x").sections[4]!.speakerId).toBe("ann");
   expect(outline(addSection(TRANSCRIBED, "x", "a"))).toBe(
     "presenter:Pat narrator:Rachel | presenter narrator presenter presenter",
+  );
+});
+
+test("a deleted section returns with its speaker to its place in what the script has become", () => {
+  const left = recastScript({
+    script: removeSection({ script: CAST, sectionId: "c" }),
+    fromIds: ["max"],
+    to: toPerson("Eve"),
+    newSpeaker,
+  });
+  const restored = restoreSection(addSection(left, "x", "b"), CAST, "c");
+  expect(restored.sections.map(({ id }) => id)).toEqual(["a", "b", "c", "x", "d"]);
+  expect(restored.speakers.map(({ id }) => id)).toEqual(["ann", "max", "bob"]);
+  expect(restoreSection(restored, CAST, "c")).toBe(restored);
+  expect(restoreSection(removeSection({ script: CAST, sectionId: "a" }), CAST, "a").sections).toEqual(
+    CAST.sections,
   );
 });
 

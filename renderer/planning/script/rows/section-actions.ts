@@ -6,13 +6,23 @@ import {
   type ScriptSection,
   type Speaker,
 } from "../../../../src/shared/workspace/script.ts";
-import type { Confirmation } from "../../../shell/kit/index.ts";
+import { toast, type Confirmation } from "../../../shell/kit/index.ts";
 import { newId } from "../../work.ts";
-import { addSection, assignSpeaker, chooseSpeaker, returnToRecording, setText } from "../model/edits.ts";
+import {
+  addSection,
+  assignSpeaker,
+  chooseSpeaker,
+  restoreSection,
+  returnToRecording,
+  setText,
+} from "../model/edits.ts";
 import { removeSection } from "../model/recording.ts";
 import type { SpeakerChoice } from "../model/speakers.ts";
 import { clip } from "../model/wording.ts";
 import { newSpeaker, type ScriptWork } from "../script-work.ts";
+
+/** How long a deletion can be taken back. */
+const UNDO_MS = 20_000;
 
 interface Tab {
   work: ScriptWork;
@@ -100,7 +110,17 @@ export function sectionActions({ work, select, play, ask }: Tab) {
           confirm: "Delete section",
           run: () => work.deleteWithTake(section.id),
         });
-      } else remove();
+      } else {
+        const before = record.state.value!;
+        remove();
+        toast("Section deleted", {
+          duration: UNDO_MS,
+          action: {
+            label: "Undo",
+            onClick: () => record.edit((script) => restoreSection(script, before, section.id)),
+          },
+        });
+      }
     },
   };
 }
