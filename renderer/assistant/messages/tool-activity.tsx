@@ -36,12 +36,16 @@ export function ToolActivity({ part, active, onApproval }: ToolActivityProps) {
   const link = status === "done" && toolLink(name, part.input, part.output);
   const { running, done, denied = done } = toolWording(name);
   const words = (
-    <>
+    <span className="flex items-baseline whitespace-pre">
       {status === "running" ? running : status === "denied" ? denied : done}{" "}
-      <span title={link ? undefined : target} className="font-mono text-xs text-ink">
-        {target}
+      <span
+        title={link ? undefined : target}
+        dir={target.includes("/") ? "rtl" : undefined} // a path is cut at its beginning: its end says more
+        className="truncate font-mono text-xs text-ink"
+      >
+        <bdi dir="ltr">{target}</bdi>
       </span>
-    </>
+    </span>
   );
   return (
     <div className="flex flex-col">
