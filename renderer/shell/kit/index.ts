@@ -39,7 +39,7 @@ export { Select } from "./controls/select.tsx";
 export { Tabs } from "./controls/tabs.tsx";
 
 // Inputs of dialogs and settings
-export { ownEscape } from "./fields/draft.ts";
+export { ownEscape, reportTyped } from "./fields/draft.ts";
 export { FormField, Input, SearchInput, TextArea } from "./fields/form.tsx";
 
 // Fields of property panels

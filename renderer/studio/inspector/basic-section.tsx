@@ -1,4 +1,3 @@
-import { useReducer } from "react";
 import type { Clip } from "../../../src/shared/schema/browser.ts";
 import {
   formatDurationSeconds,
@@ -33,7 +32,14 @@ export function BasicSection({
   return (
     <InspectorSection id="basic" title="Basic">
       <InspectorRow label="Title">
-        <ClipTitle title={clip.title} onRename={(title) => onRename(clip.id, title)} />
+        <TextField
+          label="Title"
+          value={clip.title}
+          onChange={(text) => {
+            const title = text.trim();
+            if (title !== "" && title !== clip.title) onRename(clip.id, title);
+          }}
+        />
       </InspectorRow>
       <InspectorRow
         label="Duration"
@@ -66,22 +72,5 @@ export function BasicSection({
         </InspectorRow>
       )}
     </InspectorSection>
-  );
-}
-
-/** A clip always has a title: where there is nothing new to take, the field shows the old one again. */
-function ClipTitle({ title, onRename }: { title: string; onRename: (title: string) => void }) {
-  const [refusals, refuse] = useReducer((count: number) => count + 1, 0);
-  return (
-    <TextField
-      key={refusals}
-      label="Title"
-      value={title}
-      onChange={(text) => {
-        const wanted = text.trim();
-        if (wanted === "" || wanted === title) refuse();
-        else onRename(wanted);
-      }}
-    />
   );
 }

@@ -5,6 +5,7 @@ import {
   type VideoManifest,
 } from "../../../src/shared/schema/browser.ts";
 import { showPage } from "../../page.tsx";
+import { reportTyped } from "../../shell/kit/index.ts";
 import { WorkspaceProvider } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
 import { workspace } from "../../testing/fixtures.ts";
@@ -90,6 +91,7 @@ const VIDEO: VideoManifest = {
 
 const editor = new StudioEditor({ manifest: VIDEO, save: async () => ({ ok: true }) });
 window.editor = editor;
+editor.onSettle(reportTyped);
 
 /** The inspector at work on a real editor, under a row of clips that are selected as on the timeline: by pressing. */
 function Page() {

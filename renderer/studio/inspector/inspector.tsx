@@ -1,5 +1,5 @@
 import { Box, Clapperboard, Copy, Film, Focus, Trash2 } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useState } from "react";
 import { BACKGROUND_PROP } from "../../../src/shared/background.ts";
 import { CLIP_AUDIO_PROP } from "../../../src/shared/clip-audio.ts";
 import type { Clip } from "../../../src/shared/schema/browser.ts";
@@ -71,7 +71,7 @@ function ClipPanel({
   const hasBackground =
     footage.length > 0 || BACKGROUND_PROP in props || inheritedClipBackground(ancestors) !== null;
   return (
-    <div ref={useLeftWhenSettled(onSettle)}>
+    <div>
       <ClipHeader clip={clip} {...panel} />
       <BasicSection clip={clip} {...panel} />
       {hasBackground && (
@@ -96,20 +96,6 @@ function ClipPanel({
       <PropsEditor clipId={clip.id} props={componentProps(props)} onChange={changeProps} />
     </div>
   );
-}
-
-/** A text that is still being typed counts as finished when the editor needs every edit. */
-function useLeftWhenSettled(onSettle: InspectorProps["onSettle"]) {
-  const panel = useRef<HTMLDivElement>(null);
-  useEffect(
-    () =>
-      onSettle(() => {
-        const field = panel.current?.querySelector<HTMLElement>(":is(input, textarea):focus");
-        field?.blur();
-      }),
-    [onSettle],
-  );
-  return panel;
 }
 
 function ClipHeader({ clip, isolated, onIsolate, onDuplicate, onDelete }: ClipPanelProps) {

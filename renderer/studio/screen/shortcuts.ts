@@ -1,5 +1,5 @@
-import { useEffect, useEffectEvent } from "react";
-import { isTyping } from "../../shell/kit/index.ts";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { isInField, isTyping } from "../../shell/kit/index.ts";
 
 /** Frames that an arrow moves the playhead with Shift. */
 const LONG_STEP = 10;
@@ -15,8 +15,10 @@ export interface StudioCommands {
   step: (frames: number) => void;
 }
 
-/** The keys of the Video tab, wherever the keyboard is on the page. */
+/** The keys of the Video tab, wherever the keyboard is on the page; only in the dock do they delete a clip. */
 export function useStudioShortcuts(commands: StudioCommands): void {
+  // The keyboard's last place: a clip that moves to another track loses it to the page.
+  const isInDock = useRef(false);
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const mod = event.metaKey || event.ctrlKey;
     const key = event.key.toLowerCase();
@@ -32,14 +34,22 @@ export function useStudioShortcuts(commands: StudioCommands): void {
     if (run) {
       event.preventDefault();
       run();
-    } else if (key === "delete" || key === "backspace") commands.remove();
-    else if (key === "escape") commands.leave();
+    } else if (key === "delete" || key === "backspace") {
+      if (isInDock.current) commands.remove();
+    } else if (key === "escape") commands.leave();
     else if (key === "arrowleft") commands.step(-frames);
     else if (key === "arrowright") commands.step(frames);
   });
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => onKeyDown(event);
-    addEventListener("keydown", listen);
-    return () => removeEventListener("keydown", listen);
+    const listening = new AbortController();
+    const { signal } = listening;
+    const attend = ({ target }: Event) => {
+      isInDock.current =
+        target instanceof Element && target.closest("[data-dock]") !== null && !isInField({ target });
+    };
+    addEventListener("pointerdown", attend, { signal, capture: true });
+    addEventListener("focusin", attend, { signal });
+    addEventListener("keydown", (event) => onKeyDown(event), { signal });
+    return () => listening.abort();
   }, []);
 }

@@ -2,7 +2,7 @@ import { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import { allClipPlacementsFromManifest, type Clip } from "../../../src/shared/schema/browser.ts";
 import { trackKey } from "../../../src/shared/timeline/index.ts";
 import { api } from "../../api.ts";
-import { toast } from "../../shell/kit/index.ts";
+import { reportTyped, toast } from "../../shell/kit/index.ts";
 import { showEditor, StudioEditor } from "../model/index.ts";
 import type { StudioSession } from "../stage/session/index.ts";
 import { StageHost } from "../stage/index.ts";
@@ -42,6 +42,7 @@ export class StudioScreen {
     const { editor, focus, session, stage } = this;
     const stops = [
       stage.start(),
+      editor.onSettle(reportTyped),
       editor.subscribe(() => focus.keepExisting(editor.state.manifest)),
       session.onUpdate((update) => {
         stage.update(update);
@@ -66,9 +67,8 @@ export class StudioScreen {
     };
   }
 
-  /** Saves everything at once, also what is only half typed: a field hands that in when the keyboard leaves it. */
+  /** Saves everything at once, also what is only half typed. */
   readonly save = (): Promise<void> => {
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     this.editor.settle();
     return this.editor.saveNow();
   };

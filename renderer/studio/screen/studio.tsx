@@ -87,7 +87,7 @@ export function Studio({ session }: { session: StudioSession }) {
     undo: editor.undo,
     redo: editor.redo,
     duplicate: screen.duplicateSelection,
-    remove: screen.removeSelection,
+    remove: () => panel === "timeline" && screen.removeSelection(),
     togglePlay: playback.togglePlay,
     leave: () => void (focus.leave() || focus.select(null)),
     step: (frames) => playback.seek(clamp(playback.state.frame + frames, 0, lastFrame)),

@@ -1,4 +1,16 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type FocusEvent } from "react";
+
+/**
+ * Has the field with the keyboard report what is typed in it, as when it is left, while one goes on typing there: the
+ * field hears that the keyboard goes from it to itself.
+ */
+export function reportTyped() {
+  const field = document.activeElement;
+  field?.dispatchEvent(new FocusEvent("focusout", { bubbles: true, relatedTarget: field }));
+}
+
+/** Whether the keyboard only seems to leave the field, which then keeps its text as it is typed. */
+export const staysInField = ({ relatedTarget, currentTarget }: FocusEvent) => relatedTarget === currentTarget;
 
 /**
  * The working copy of a text that is reported when its field is left. A new value from outside replaces it. A
@@ -9,7 +21,8 @@ export function useDraft(value: string, onChange: (text: string) => void) {
   const [base, setBase] = useState(value);
   if (value !== base) {
     setBase(value);
-    setDraft(value);
+    // What was reported may come back without its outer spaces, while one goes on typing after them.
+    if (draft.trim() !== value) setDraft(value);
   }
   const inField = useRef(false);
   const report = () => {
@@ -28,9 +41,11 @@ export function useDraft(value: string, onChange: (text: string) => void) {
     enter: () => {
       inField.current = true;
     },
-    leave: () => {
-      inField.current = false;
+    leave: (event: FocusEvent) => {
       report();
+      if (staysInField(event)) return;
+      inField.current = false;
+      setDraft(value);
     },
   };
 }

@@ -1,8 +1,8 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type FocusEvent, type KeyboardEvent } from "react";
 import { clamp } from "../../../../src/shared/base/numbers.ts";
 import { classes } from "../dom/classes.ts";
-import { ownEscape } from "./draft.ts";
+import { ownEscape, staysInField } from "./draft.ts";
 import { fieldShellClass, monoClass } from "./look.ts";
 import { usePointerScrub, type ScrubMove } from "./pointer-scrub.ts";
 
@@ -95,7 +95,7 @@ export function NumberField({
     },
   });
 
-  const leave = () => {
+  const leave = (event?: FocusEvent) => {
     // A text that was left alone may be a rounded form of the value, and reading it back would change it.
     const isEdit = typed !== undefined && typed !== format(value);
     const number = isEdit ? parse(typed) : undefined;
@@ -103,7 +103,7 @@ export function NumberField({
     if (live && isEdit && number === undefined) report(before.current);
     if (!live && !cancelled.current && number !== undefined) report(number);
     cancelled.current = false;
-    setTyped(undefined);
+    if (!event || !staysInField(event)) setTyped(undefined);
   };
   // A field that disappears with the keyboard in it is left, too.
   const disappear = useEffectEvent(() => typed !== undefined && leave());

@@ -37,7 +37,7 @@ export function Dock({ layout, children }: { layout: VideoLayout; children: Reac
         grows="up"
         onResize={(wanted, done) => layout.resizeDock(clamp(wanted), done)}
       />
-      <div ref={box} style={{ height }} className="flex shrink-0 flex-col bg-panel">
+      <div ref={box} data-dock style={{ height }} className="flex shrink-0 flex-col bg-panel">
         {children}
       </div>
     </>
