@@ -311,12 +311,27 @@ test("what others change wins, and edits of anything else stay", () => {
 });
 
 test("a copy has the latest props, and ids that are free in the whole video", () => {
-  const video = new Video({ ...VIDEO, tracks: [...VIDEO.tracks, { id: "three", clips: [clip("c-2")] }] });
-  video.focusStack = ["s"];
-  video.editor.setProps("c", () => ({ n: 1 }));
-  expect(video.editor.duplicate("c")).toBe("c-3");
-  expect(propsOf(video.editor, "c-3")).toEqual({ n: 1 });
-  expect(video.editor.duplicate("a")).toBeNull();
+  const video = new Video({ ...VIDEO, tracks: [...VIDEO.tracks, { id: "three", clips: [clip("d-2")] }] });
+  video.editor.setProps("d", () => ({ n: 1 }));
+  video.editor.setDuration("s", 60);
+  expect(video.editor.duplicate("d")).toBe("d-3");
+  expect(propsOf(video.editor, "d-3")).toEqual({ n: 1 });
+});
+
+test.each([
+  ["s", ["s"]],
+  ["c", []],
+])("clip %s is edited on its own level, while %j is stepped into", (id, focusStack) => {
+  const video = new Video();
+  video.focusStack = focusStack;
+  const { editor } = video;
+  editor.setDuration("s", 60);
+  expect([editor.rename(id, "New"), editor.setDuration(id, 20)]).toEqual([true, true]);
+  const edited = listAllClips(editor.state.manifest).find((one) => one.id === id);
+  expect(edited).toMatchObject({ title: "New", durationInFrames: 20 });
+  expect(editor.duplicate(id)).toBe(`${id}-2`);
+  expect([editor.remove(id), editor.rename(id, "Gone"), editor.duplicate(id)]).toEqual([true, false, null]);
+  expect(ids(editor.state.manifest)).not.toContain(id);
 });
 
 test("a scene is cut to what is left in it, in the same step", () => {

@@ -4,19 +4,19 @@ import {
   addTrack,
   applyScenePropOverrides,
   componentPathsEqual,
-  cutScenesToContent,
   deleteScene,
   deleteTrack,
   diffScenePropOverrides,
   duplicateScene,
+  editLevel,
   editTrack,
+  focusStackOf,
   moveScene,
   studioManifestEqual,
   timelineStructureEqual,
   trimSceneEnd,
   trimSceneStart,
   updateScene,
-  withFocusedTracks,
 } from "../../../src/shared/timeline/index.ts";
 import { ipcErrorMessage } from "../../api.ts";
 import { Store } from "../../store.ts";
@@ -53,13 +53,13 @@ export interface StudioEditorOptions {
   /** What `video.json` holds now. */
   manifest: VideoManifest;
   save(changes: StudioChanges): Promise<StudioSaveResult>;
-  /** The scenes stepped into, outermost first. Edits act on the tracks of the innermost one. */
+  /** The scenes stepped into, outermost first. Edits of tracks act on those of the innermost one. */
   focusStack?: () => readonly string[];
   clock?: Clock;
 }
 
-/** Works on the tracks of one level as if they were the whole video. Throws when it can't be carried out. */
-type Edit = (level: VideoManifest) => VideoManifest;
+/** Returns the video's work as the edit leaves it. Throws when it can't be carried out. */
+type Edit = () => VideoManifest;
 
 /**
  * The working copy of a video's timeline: edits with undo, saved into `video.json` when they pause, while the
@@ -107,33 +107,39 @@ export class StudioEditor extends Store<EditorState> {
   // Each returns whether it was carried out. One that is refused changes nothing.
 
   readonly setDuration = (sceneId: string, durationInFrames: number): boolean =>
-    this.#edit((manifest) => trimSceneEnd({ manifest, sceneId, durationInFrames }));
+    this.#edit(this.#onClip(sceneId, (clip) => trimSceneEnd({ ...clip, durationInFrames })));
 
   readonly rename = (sceneId: string, title: string): boolean =>
-    this.#edit((manifest) => updateScene({ manifest, sceneId, title }), { coalesce: true });
+    this.#edit(
+      this.#onClip(sceneId, (clip) => updateScene({ ...clip, title })),
+      { coalesce: true },
+    );
 
-  readonly remove = (sceneId: string): boolean =>
-    this.#edit((manifest) => deleteScene({ manifest, sceneId }));
+  readonly remove = (sceneId: string): boolean => this.#edit(this.#onClip(sceneId, deleteScene));
 
   /** Returns the copy's id, or null. */
   readonly duplicate = (sceneId: string): string | null => {
     let copyId: string | null = null;
     const reservedIds = listAllClips(this.#work).map(({ id }) => id);
-    this.#edit((level) => {
-      const { manifest, clipId } = duplicateScene({ manifest: level, sceneId, reservedIds });
+    const copy = this.#onClip(sceneId, (clip) => {
+      const { manifest, clipId } = duplicateScene({ ...clip, reservedIds });
       copyId = clipId;
       return manifest;
     });
+    this.#edit(copy);
     return copyId;
   };
 
-  readonly addTrack = (): boolean => this.#edit((manifest) => addTrack({ manifest }));
+  readonly addTrack = (): boolean => this.#edit(this.#onTracks((manifest) => addTrack({ manifest })));
 
   readonly editTrack = (trackId: string, fields: { title?: string; description?: string }): boolean =>
-    this.#edit((manifest) => editTrack({ manifest, trackId, ...fields }), { coalesce: true });
+    this.#edit(
+      this.#onTracks((manifest) => editTrack({ manifest, trackId, ...fields })),
+      { coalesce: true },
+    );
 
   readonly deleteTrack = (trackId: string): boolean =>
-    this.#edit((manifest) => deleteTrack({ manifest, trackId }));
+    this.#edit(this.#onTracks((manifest) => deleteTrack({ manifest, trackId })));
 
   /** Changes a clip's whole props, at whatever depth it lies, from what they are by now. */
   readonly setProps = (
@@ -155,13 +161,28 @@ export class StudioEditor extends Store<EditorState> {
   }
 
   #carryOut(edit: Edit): VideoManifest | null {
-    const focusStack = this.#focusStack();
     try {
-      const manifest = withFocusedTracks({ manifest: this.#work, focusStack, edit });
-      return cutScenesToContent({ manifest, focusStack });
+      return edit();
     } catch {
       return null;
     }
+  }
+
+  /** An edit of a clip on the level where it lies, which needn't be the one on show. */
+  #onClip(
+    sceneId: string,
+    edit: (clip: { manifest: VideoManifest; sceneId: string; end: number }) => VideoManifest,
+  ): Edit {
+    return () => {
+      const focusStack = focusStackOf({ manifest: this.#work, sceneId });
+      const onLevel = (manifest: VideoManifest, end: number) => edit({ manifest, sceneId, end });
+      return editLevel({ manifest: this.#work, focusStack, edit: onLevel });
+    };
+  }
+
+  /** An edit of the tracks on show. */
+  #onTracks(edit: (level: VideoManifest) => VideoManifest): Edit {
+    return () => editLevel({ manifest: this.#work, focusStack: this.#focusStack(), edit });
   }
 
   #commit({ tracks }: VideoManifest, { coalesce } = { coalesce: false }): void {
@@ -179,13 +200,13 @@ export class StudioEditor extends Store<EditorState> {
     startFrame: number;
     playheadFrame?: number;
     snap?: boolean;
-  }): void => this.#preview((manifest) => moveScene({ manifest, ...move }));
+  }): void => this.#preview(this.#onClip(move.sceneId, (clip) => moveScene({ ...move, ...clip })));
 
   readonly previewTrim = (trim: { sceneId: string; durationInFrames: number }): void =>
-    this.#preview((manifest) => trimSceneEnd({ manifest, ...trim }));
+    this.#preview(this.#onClip(trim.sceneId, (clip) => trimSceneEnd({ ...trim, ...clip })));
 
   readonly previewTrimStart = (trim: { sceneId: string; startFrame: number }): void =>
-    this.#preview((manifest) => trimSceneStart({ manifest, ...trim }));
+    this.#preview(this.#onClip(trim.sceneId, (clip) => trimSceneStart({ ...trim, ...clip })));
 
   #preview(edit: Edit): void {
     const preview = this.#carryOut(edit);

@@ -19,10 +19,13 @@ export class StudioFocus extends Store<FocusState> {
 
   readonly select = (selectedClipId: string | null): void => this.set({ ...this.state, selectedClipId });
 
-  /** Steps into a scene or isolates another clip; done again, it leaves. Returns whether that leads deeper. */
-  readonly open = (clipId: string, type: Clip["type"]): boolean => {
+  /**
+   * Steps into a scene or isolates another clip, on the level with that focus stack; done again, it leaves. Returns
+   * whether that leads deeper.
+   */
+  readonly open = (clipId: string, type: Clip["type"], focusStack = this.state.focusStack): boolean => {
     const before = this.state;
-    const after = focusAfterOpen({ focus: before, clipId, type });
+    const after = focusAfterOpen({ focus: { ...before, focusStack }, clipId, type });
     this.set({ ...before, ...after });
     return focusGoesDeeper({ before, after });
   };

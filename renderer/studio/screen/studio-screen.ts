@@ -1,6 +1,6 @@
 import { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import { allClipPlacementsFromManifest, type Clip } from "../../../src/shared/schema/browser.ts";
-import { trackKey } from "../../../src/shared/timeline/index.ts";
+import { focusStackOf, trackKey } from "../../../src/shared/timeline/index.ts";
 import { api } from "../../api.ts";
 import { reportTyped, toast } from "../../shell/kit/index.ts";
 import { showEditor, StudioEditor } from "../model/index.ts";
@@ -81,13 +81,18 @@ export class StudioScreen {
 
   /** Steps into a scene or isolates another clip; done again, it leaves. */
   readonly open = (clipId: string, type: Clip["type"]): void => {
-    if (this.focus.open(clipId, type)) this.stage.playback.seek(0);
+    const { manifest } = this.editor.state;
+    // The selected clip may lie on a level that was left.
+    const focusStack = type === "scene" ? undefined : focusStackOf({ manifest, sceneId: clipId });
+    if (this.focus.open(clipId, type, focusStack)) this.stage.playback.seek(0);
   };
 
   readonly duplicateSelection = (): void => {
     const clipId = this.#editableSelection("duplicate");
-    const copy = clipId && this.editor.duplicate(clipId);
-    if (copy) this.focus.select(copy);
+    if (clipId === null) return;
+    const copy = this.editor.duplicate(clipId);
+    if (copy !== null) this.focus.select(copy);
+    else toast("The scene has no room for a copy. Make it longer, or move what follows it.");
   };
 
   readonly removeSelection = (): void => {

@@ -39,6 +39,47 @@ const replaceTrack = (manifest: VideoManifest, track: Track, changed: Track): Vi
   tracks: manifest.tracks.map((other) => (other === track ? changed : other)),
 });
 
+/**
+ * Runs an edit on one level as if its tracks were the whole video, and has the scenes around it follow. A scene that
+ * ended with its content still does, as far as the next clip allows; one that was cut shorter stays so. None is ever
+ * longer than its content, which would make the video unreadable.
+ */
+export function editLevel({
+  manifest,
+  focusStack: [sceneId, ...deeper],
+  edit,
+  end = Infinity,
+}: {
+  manifest: VideoManifest;
+  focusStack: readonly string[];
+  /** `end` is the last frame at which the level can end: a clip behind it would be out of reach. */
+  edit: (level: VideoManifest, end: number) => VideoManifest;
+  end?: number;
+}): VideoManifest {
+  if (sceneId === undefined) return edit(manifest, end);
+  const { track, placement, next } = locate(manifest, sceneId);
+  const { scene, from } = placement;
+  if (!isSceneClip(scene)) throw new Error(`"${sceneId}" is no scene`);
+  const { durationInFrames } = scene;
+  const isCut = durationInFrames < sceneIntrinsicDurationInFrames({ scene });
+  const room = isCut
+    ? durationInFrames
+    : Math.max(durationInFrames, Math.min(end, next?.from ?? Infinity) - from);
+  const inside = { ...manifest, tracks: scene.tracks };
+  const { tracks } = editLevel({ manifest: inside, focusStack: deeper, edit, end: room });
+  const edited = { ...scene, tracks };
+  const content = sceneIntrinsicDurationInFrames({ scene: edited });
+  edited.durationInFrames = Math.max(1, Math.min(room, content));
+  return replaceTrack(manifest, track, withClipAt(track, edited, from));
+}
+
+/**
+ * The last start at which a clip of a level lies before the level's end. One that already reaches beyond, because its
+ * scene was cut shorter, only has to begin before it.
+ */
+const latestStart = (placement: TrackPlacement, end: number) =>
+  end - (endOf(placement) > end ? 1 : placement.durationInFrames);
+
 /** The clip goes to the free place nearest to where it is wanted; no other clip moves. */
 export function moveScene({
   manifest,
@@ -47,6 +88,7 @@ export function moveScene({
   startFrame,
   playheadFrame,
   snap = true,
+  end = Infinity,
 }: {
   manifest: VideoManifest;
   sceneId: string;
@@ -54,6 +96,7 @@ export function moveScene({
   startFrame: number;
   playheadFrame?: number;
   snap?: boolean;
+  end?: number;
 }): VideoManifest {
   const { track, placement } = locate(manifest, sceneId);
   const target = manifest.tracks.find(({ id }) => id === targetTrackId);
@@ -67,6 +110,7 @@ export function moveScene({
     sceneId,
     desiredFrom: snapStartFrame({ frame: startFrame, clips, excludeSceneId: sceneId, playheadFrame, snap }),
     durationInFrames: placement.durationInFrames,
+    latest: latestStart(placement, end),
   });
   return replaceTrack(
     target === track ? manifest : replaceTrack(manifest, track, left),
@@ -80,13 +124,15 @@ export function trimSceneEnd({
   manifest,
   sceneId,
   durationInFrames,
+  end = Infinity,
 }: {
   manifest: VideoManifest;
   sceneId: string;
   durationInFrames: number;
+  end?: number;
 }): VideoManifest {
   const { track, placement, next } = locate(manifest, sceneId);
-  const room = next ? next.from - placement.from : Infinity;
+  const room = Math.min(next?.from ?? Infinity, Math.max(end, endOf(placement))) - placement.from;
   const wanted = Math.min(Math.round(durationInFrames), room, contentLength(placement.scene));
   const trimmed = { ...placement.scene, durationInFrames: Math.max(1, wanted) };
   return replaceTrack(manifest, track, withClipAt(track, trimmed, placement.from));
@@ -135,10 +181,12 @@ export function duplicateScene({
   manifest,
   sceneId,
   reservedIds = [],
+  end = Infinity,
 }: {
   manifest: VideoManifest;
   sceneId: string;
   reservedIds?: Iterable<string>;
+  end?: number;
 }): { manifest: VideoManifest; clipId: string; idMap: Map<string, string> } {
   const { track, placement } = locate(manifest, sceneId);
   const usedIds = new Set([...listAllClips(manifest).map(({ id }) => id), ...reservedIds]);
@@ -148,6 +196,7 @@ export function duplicateScene({
     sceneId: clip.id,
     desiredFrom: endOf(placement),
     durationInFrames: clip.durationInFrames,
+    latest: latestStart(placement, end),
   });
   return { manifest: replaceTrack(manifest, track, withClipAt(track, clip, from)), clipId: clip.id, idMap };
 }

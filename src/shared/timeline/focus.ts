@@ -5,8 +5,7 @@ import {
   type Track,
   type VideoManifest,
 } from "../schema/manifest.ts";
-import { sceneIntrinsicDurationInFrames } from "../schema/placements.ts";
-import { trackPlacements, withClipAt } from "./placement.ts";
+import { allClipPlacementsFromManifest } from "../schema/placements.ts";
 
 /** What the user has stepped into. Edits act on the tracks of the innermost scene, the focus level. */
 export interface TimelineFocus {
@@ -87,44 +86,11 @@ export function tracksAtFocus({
   }, manifest.tracks);
 }
 
-const replaceTracksAtFocus = ({
-  manifest,
-  focusStack = [],
-  tracks,
-}: {
-  manifest: VideoManifest;
-  focusStack?: readonly string[];
-  tracks: Track[];
-}): VideoManifest => ({ ...manifest, tracks: replaceInside(manifest.tracks, focusStack, tracks) });
-
-function replaceInside(outer: Track[], [id, ...deeper]: readonly string[], tracks: Track[]): Track[] {
-  if (id === undefined) return tracks;
-  return outer.map((track) =>
-    track.clips.some((clip) => clip.id === id)
-      ? {
-          ...track,
-          clips: track.clips.map((clip) =>
-            clip.id === id && isSceneClip(clip)
-              ? { ...clip, tracks: replaceInside(clip.tracks, deeper, tracks) }
-              : clip,
-          ),
-        }
-      : track,
-  );
-}
-
-/** Runs an edit as if the focus level were the whole video. Only what it does to the tracks counts. */
-export function withFocusedTracks({
-  manifest,
-  focusStack = [],
-  edit,
-}: {
-  manifest: VideoManifest;
-  focusStack?: readonly string[];
-  edit: (level: VideoManifest) => VideoManifest;
-}): VideoManifest {
-  const level = { ...manifest, tracks: tracksAtFocus({ manifest, focusStack }) };
-  return replaceTracksAtFocus({ manifest, focusStack, tracks: edit(level).tracks });
+/** The scenes around a clip, outermost first: the focus stack of its level. */
+export function focusStackOf({ manifest, sceneId }: { manifest: VideoManifest; sceneId: string }): string[] {
+  const placement = allClipPlacementsFromManifest(manifest).find(({ clip }) => clip.id === sceneId);
+  if (!placement) throw new Error(`Unknown scene "${sceneId}"`);
+  return placement.ancestors.map(({ id }) => id);
 }
 
 /** Looks on the focus level only, not inside its scenes. */
@@ -143,29 +109,4 @@ export function findSceneLocation({
     if (scene) return { trackIndex, sceneIndex, track, scene };
   }
   return null;
-}
-
-/**
- * Cuts the scenes that were stepped into to what they hold, from the innermost out. A scene longer than its
- * content makes a video unreadable, so an edit inside a scene ends with this.
- */
-export function cutScenesToContent({
-  manifest,
-  focusStack,
-}: {
-  manifest: VideoManifest;
-  focusStack: readonly string[];
-}): VideoManifest {
-  return focusStack.reduceRight((edited, sceneId, depth) => {
-    const outside = focusStack.slice(0, depth);
-    const location = findSceneLocation({ manifest: edited, sceneId, focusStack: outside });
-    if (!location || !isSceneClip(location.scene)) return edited;
-    const { scene, track } = location;
-    const content = Math.max(1, sceneIntrinsicDurationInFrames({ scene }));
-    if (scene.durationInFrames <= content) return edited;
-    const { from } = trackPlacements({ track })[location.sceneIndex]!;
-    const cut = withClipAt(track, { ...scene, durationInFrames: content }, from);
-    const tracks = tracksAtFocus({ manifest: edited, focusStack: outside }).with(location.trackIndex, cut);
-    return replaceTracksAtFocus({ manifest: edited, focusStack: outside, tracks });
-  }, manifest);
 }

@@ -109,20 +109,22 @@ function canPlaceClip({
   );
 }
 
-/** The start nearest to the wanted one at which the clip overlaps no other. */
+/** The start nearest to the wanted one at which the clip overlaps no other; where there is none, one that does. */
 export function nearestValidStart({
   clips,
   sceneId,
   desiredFrom,
   durationInFrames,
+  latest = Infinity,
 }: {
   clips: readonly TrackPlacement[];
   sceneId: string;
   desiredFrom: number;
   durationInFrames: number;
+  latest?: number;
 }): number {
-  const wanted = toStartFrame(desiredFrom);
-  const fits = (from: number) => canPlaceClip({ clips, sceneId, from, durationInFrames });
+  const wanted = Math.min(toStartFrame(desiredFrom), latest);
+  const fits = (from: number) => from <= latest && canPlaceClip({ clips, sceneId, from, durationInFrames });
   if (fits(wanted)) return wanted;
   const besideOthers = clips
     .filter((other) => other.sceneId !== sceneId)

@@ -1,14 +1,13 @@
 import { expect, test } from "vitest";
 import type { Clip, SceneClip, Track, VideoManifest } from "../schema/manifest.ts";
-import { validateSceneDurations } from "../schema/validation.ts";
 import {
   addTrack,
   applyScenePropOverrides,
-  cutScenesToContent,
   deleteScene,
   deleteTrack,
   diffScenePropOverrides,
   duplicateScene,
+  editLevel,
   editTrack,
   focusAfterLeave,
   focusAfterOpen,
@@ -23,7 +22,6 @@ import {
   trimSceneEnd,
   trimSceneStart,
   updateScene,
-  withFocusedTracks,
 } from "./index.ts";
 
 /** A track written as "intro@0+30 title@40+10": each clip with its start and length in frames. */
@@ -162,23 +160,48 @@ test("a scene is never longer than its content", () => {
   expect(layoutOf(trimSceneEnd({ manifest: nested, sceneId: "s", durationInFrames: 99 }))).toEqual({
     main: "s@0+60",
   });
+});
 
-  const focusStack = ["s", "t"];
-  const shortened = withFocusedTracks({
-    manifest: nested,
-    focusStack,
-    edit: (manifest) => trimSceneEnd({ manifest, sceneId: "y", durationInFrames: 5 }),
+type LevelEdit = Parameters<typeof editLevel>[0]["edit"];
+const trimTo =
+  (sceneId: string, durationInFrames: number): LevelEdit =>
+  (manifest, end) =>
+    trimSceneEnd({ manifest, sceneId, durationInFrames, end });
+const moveTo =
+  (sceneId: string, startFrame: number): LevelEdit =>
+  (manifest, end) =>
+    moveScene({ manifest, sceneId, targetTrackId: "in", startFrame, end });
+const copy =
+  (sceneId: string): LevelEdit =>
+  (manifest, end) =>
+    duplicateScene({ manifest, sceneId, end }).manifest;
+
+test.each<[string, number, LevelEdit, string]>([
+  ["shrinks with it", 30, trimTo("b", 5), "s@0+15: a@0+10 b@10+5"],
+  ["grows with it", 30, trimTo("b", 40), "s@0+50: a@0+10 b@10+40"],
+  ["grows for a copy", 30, copy("b"), "s@0+50: a@0+10 b@10+20 b-2@30+20"],
+  ["grows up to the next clip", 30, trimTo("b", 500), "s@0+90: a@0+10 b@10+80"],
+  ["grows for a clip up to the next one", 30, moveTo("a", 500), "s@0+90: b@10+20 a@80+10"],
+  ["stays as short as it was cut", 20, trimTo("b", 500), "s@0+20: a@0+10 b@10+20"],
+  ["keeps its clips before its cut", 20, moveTo("b", 500), "s@0+20: a@0+10 b@19+20"],
+  ["is no longer than what is left", 20, trimTo("b", 1), "s@0+11: a@0+10 b@10+1"],
+])("a scene that ends with its content or before: %s", (_, durationInFrames, edit, layout) => {
+  const inside = track("in", "a@0+10 b@10+20");
+  const manifest = video({
+    id: "main",
+    clips: [scene("s", durationInFrames, inside), ...track("", `next@${90 - durationInFrames}+10`).clips],
   });
-  const inner = withFocusedTracks({
-    manifest: shortened,
-    focusStack: ["s"],
-    edit: (manifest) => trimSceneEnd({ manifest, sceneId: "x", durationInFrames: 20 }),
-  });
-  expect(validateSceneDurations(inner)).toHaveLength(2);
-  const cut = cutScenesToContent({ manifest: inner, focusStack });
-  expect(validateSceneDurations(cut)).toEqual([]);
-  expect(layoutOf(cut)).toEqual({ main: "s@0+20" });
-  expect(cutScenesToContent({ manifest: cut, focusStack })).toBe(cut);
+  const edited = editLevel({ manifest, focusStack: ["s"], edit });
+  const { in: clips } = layoutOf({ tracks: tracksAtFocus({ manifest: edited, focusStack: ["s"] }) });
+  expect(`${layoutOf(edited).main}`).toBe(`${layout.split(":")[0]} next@90+10`);
+  expect(clips).toBe(layout.split(": ")[1]);
+});
+
+test("the scenes around a scene follow, too", () => {
+  const edited = editLevel({ manifest: nested, focusStack: ["s", "t"], edit: trimTo("y", 80) });
+  expect(layoutOf(edited)).toEqual({ main: "s@0+90" });
+  const full = video({ id: "main", clips: [scene("s", 10, track("in", "a@0+10 b@10+20"))] });
+  expect(() => editLevel({ manifest: full, focusStack: ["s"], edit: copy("a") })).toThrow("overlaps");
 });
 
 test.each([
