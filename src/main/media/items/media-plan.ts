@@ -1,5 +1,6 @@
 /** How items and their files get onto a storyboard. Nothing waits between reading a document and saving it. */
 import path from "node:path";
+import { toMilliseconds } from "../../../shared/base/times.ts";
 import type { VideoSettings } from "../../../shared/media/video-models.ts";
 import { assetKind, type AssetEntry, type AssetKind } from "../../../shared/workspace/files.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
@@ -13,7 +14,8 @@ import {
   type Storyboard,
 } from "../../../shared/workspace/storyboard.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
-import { writeUnasked, type Workspace } from "../../workspace/index.ts";
+import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
+import { resolveInside, writeUnasked, type Workspace } from "../../workspace/index.ts";
 import { itemOn, sceneOn } from "../places.ts";
 
 export interface InVideo {
@@ -91,7 +93,7 @@ export async function attachMediaFile({
   return save(video, patchMedia(board, assetId, { path: file.path, generatedAt: undefined }));
 }
 
-/** Copies a recording in and makes it a section's narration, without the timings of the earlier one. */
+/** Copies a recording in and makes it a section's narration, with its own length and no timings yet. */
 export async function attachNarrationFile({
   workspace,
   slug,
@@ -100,10 +102,11 @@ export async function attachNarrationFile({
 }: InVideo & { sectionId: string; source: string }): Promise<Script> {
   if (assetKind(source) !== "audio") throw new Error("Choose an audio file.");
   const [file] = await workspace.importMedia([source]);
+  const seconds = await probeDurationSeconds(resolveInside(workspace.root, file!.path));
   const script = workspace.getScript(slug);
   const section = requireSection(script, sectionId);
   section.audio = file!.path;
-  delete section.durationSeconds;
+  section.durationSeconds = seconds ? toMilliseconds(seconds) : undefined;
   delete section.alignment;
   delete section.transcript;
   workspace.saveScript(slug, script);
