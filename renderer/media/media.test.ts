@@ -187,6 +187,27 @@ test("pays for nothing twice, also across openings, and stops with the workspace
   expect(page.bridge.requests("files:assets")).toHaveLength(listings);
 });
 
+test("leaves out what builds on a failed clip, and says that the film shows an earlier file", async () => {
+  const after = (id: string, continuesFrom: string) =>
+    item(id, "generated-video", { video: { continuesFrom } });
+  const media = [
+    item("one", "generated-video"),
+    after("two", "one"),
+    after("three", "two"),
+    item("sky", "image"),
+  ];
+  const { page, button, see, finish } = await openMedia({ storyboard: { scenes: [], media } });
+  page.bridge.answer("media:generate", (_, id) => {
+    if (id === "one") throw new Error("No credits are left.");
+    return { ...finish(id), stillShown: "assets/old.png" };
+  });
+  await button("Generate missing (4)").click();
+  await see("No credits are left.");
+  await see("The film still shows the earlier “sky”");
+  await see("Generated 1 item");
+  expect(page.bridge.requests("media:generate").map(([, id]) => id)).toEqual(["one", "sky"]);
+});
+
 test("draws nothing before the files are known, and looks beyond a listing that is cut off", async () => {
   const listed = Promise.withResolvers<never>();
   const { page, button, see } = await openMedia(

@@ -22,6 +22,9 @@ import { fileExists } from "../model/entries.ts";
 import { narrationId, sectionIdOf, type MediaEntry } from "../model/entry.ts";
 import { FileListing } from "./file-listing.ts";
 
+/** The file took minutes to make, and the person may be on another tab by now. */
+const STILL_SHOWN_MS = 20_000;
+
 export interface MediaDialogResult {
   sceneId: string | null;
   kind: MediaItemKind;
@@ -103,8 +106,16 @@ export class MediaWork extends Store<Running> {
 
   /** The process first makes the clips that this one builds on, so the generation stands for those too. */
   generate(id: string): Promise<boolean> {
-    const ids = generatedWith(this.#board.state.value!, id, (item) => this.#lacksFile(item));
-    return this.#generateOnce(ids, () => this.#board.request(() => api.media.generate(this.#slug, id)));
+    return this.#generateOnce(this.#generatedWith(id), async () => {
+      const answer = await this.#board.request(() => api.media.generate(this.#slug, id));
+      if (answer?.result.stillShown) {
+        toast(`The film still shows the earlier “${findMedia(answer.result, id)?.asset.title}”`, {
+          description: "Choose the new file for its clip on the Video tab.",
+          duration: STILL_SHOWN_MS,
+        });
+      }
+      return answer;
+    });
   }
 
   narrate(sectionId: string): Promise<boolean> {
@@ -124,17 +135,23 @@ export class MediaWork extends Store<Running> {
     return generation;
   }
 
-  /** Narration comes first: clips and music take their length from it. */
+  /**
+   * Narration comes first: clips and music take their length from it. What builds on a clip that has failed is left
+   * out, since that one would be asked for again.
+   */
   async generateEntries(entries: readonly MediaEntry[]): Promise<void> {
     if (this.state.batch) return;
     this.set({ ...this.state, batch: true });
     const { narration = [], items = [] } = Object.groupBy(entries, ({ kind }) =>
       kind === "narration" ? "narration" : "items",
     );
+    const failed = new Set<string>();
     let count = 0;
     for (const entry of [...narration, ...items]) {
       if (this.#board.isAbandoned) return;
+      if (this.#generatedWith(entry.id).some((id) => failed.has(id))) continue;
       if (await this.#generateUnlessDone(entry).catch(this.#report)) count++;
+      else for (const id of this.#generatedWith(entry.id)) failed.add(id);
     }
     this.set({ ...this.state, batch: false });
     if (count > 0 && !this.#board.isAbandoned) toast.success(`Generated ${plural(count, "item")}`);
@@ -264,8 +281,9 @@ export class MediaWork extends Store<Running> {
     return fileExists(this.files.state!.sizes, path);
   }
 
-  #lacksFile(item: MediaItem): boolean {
-    return mediaStatus(item, (path) => this.#exists(path)) === "generate";
+  #generatedWith(id: string): string[] {
+    const lacksFile = (item: MediaItem) => mediaStatus(item, (path) => this.#exists(path)) === "generate";
+    return generatedWith(this.#board.state.value!, id, lacksFile);
   }
 }
 

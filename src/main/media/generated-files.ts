@@ -56,13 +56,25 @@ export function removeReplaced(
   }
 }
 
-/** Goes by the file's name alone, which holds its time: a component may put the path together. */
 function isNamed(workspace: Workspace, name: string): boolean {
   if (workspace.db.listReviews().some(({ baseline }) => baseline.includes(name))) return true;
   const documents = workspace.listVideos().flatMap(({ slug }) => Object.values(videoPaths(slug)));
-  const code = workspace.walk("", (rel) => /\.[jt]sx?$/.test(rel)).map((entry) => entry.path);
-  return [...documents, ...code].some(
-    (rel) =>
-      existsInside(workspace.root, rel) && readRegularText(resolveInside(workspace.root, rel)).includes(name),
-  );
+  return isNamedIn(workspace, [...documents, ...codeFiles(workspace)], name);
 }
+
+/** Whether a video's timeline or a component still names a file. Never fails. */
+export function isShown(workspace: Workspace, slug: string, rel: string): boolean {
+  try {
+    const film = [videoPaths(slug).manifest, ...codeFiles(workspace)];
+    return isNamedIn(workspace, film, path.posix.basename(rel));
+  } catch {
+    return false;
+  }
+}
+
+const codeFiles = (workspace: Workspace): string[] =>
+  workspace.walk("", (rel) => /\.[jt]sx?$/.test(rel)).map((entry) => entry.path);
+
+/** Goes by the file's name alone, which holds its time: a component may put the path together. */
+const isNamedIn = ({ root }: Workspace, files: readonly string[], name: string): boolean =>
+  files.some((rel) => existsInside(root, rel) && readRegularText(resolveInside(root, rel)).includes(name));

@@ -33,7 +33,7 @@ import type { PendingReview, ReviewDiff } from "../assistant/reviews.ts";
 import type { Script } from "../workspace/script.ts";
 import type { AppSettings, Listed, RecentWorkspace } from "../app/settings.ts";
 import type { StageError } from "../stage-protocol.ts";
-import type { MediaItem, SceneFrame, Storyboard } from "../workspace/storyboard.ts";
+import type { GeneratedBoard, MediaItem, SceneFrame, Storyboard } from "../workspace/storyboard.ts";
 import type {
   ComponentSetup,
   ComponentThumbnailResult,
@@ -119,7 +119,7 @@ export interface Requests {
   }) => SceneFrame;
 
   "media:load": (slug: string) => Storyboard;
-  "media:generate": (slug: string, assetId: string, note?: string) => Storyboard;
+  "media:generate": (slug: string, assetId: string, note?: string) => GeneratedBoard;
   "media:create": (slug: string, sceneId: string | null, item: MediaItem) => Storyboard;
   "media:addFiles": (slug: string, sceneId: string | null) => Storyboard | null;
   "media:addPaths": (slug: string, sceneId: string | null, paths: string[]) => Storyboard;

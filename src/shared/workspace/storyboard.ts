@@ -79,6 +79,12 @@ export interface MediaItem {
   generation?: VideoGeneration;
 }
 
+/** The board with a newly made file. */
+export interface GeneratedBoard extends Storyboard {
+  /** The item's earlier file, while the film still shows that one. Not stored. */
+  stillShown?: string;
+}
+
 /** How an AI clip was made. */
 export interface VideoGeneration {
   model: string;

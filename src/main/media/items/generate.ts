@@ -7,6 +7,7 @@ import {
   mediaStatus,
   patchMedia,
   videoSources,
+  type GeneratedBoard,
   type MediaItem,
   type MediaPlace,
   type Scene,
@@ -17,7 +18,7 @@ import { composeMusic, generateSoundEffect } from "../../narration/index.ts";
 import { existsInside, MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { makeVideo } from "../clips/make-video.ts";
 import { orderByDependencies } from "../clips/order.ts";
-import { removeReplaced, safeId, writeGenerated, type GeneratedFile } from "../generated-files.ts";
+import { isShown, removeReplaced, safeId, writeGenerated, type GeneratedFile } from "../generated-files.ts";
 import { makeImage } from "../images/stills.ts";
 import { itemOn } from "../places.ts";
 import type { InVideo } from "./media-plan.ts";
@@ -33,14 +34,19 @@ interface ItemRequest extends InVideo {
 }
 
 /** Generates one item's file, after the clips that it depends on and that have none. Returns the saved storyboard. */
-export async function generateMedia(request: ItemRequest): Promise<Storyboard> {
-  const { board, previous } = await generateItem(request, []);
-  removePreviousMedia(request, previous);
-  return board;
+export async function generateMedia(request: ItemRequest): Promise<GeneratedBoard> {
+  const { board, previous } = await generateItem(request, [], new Map());
+  return { ...board, stillShown: retire(request, previous) };
 }
 
 export interface MediaBatch {
-  generated: { id: string; title: string; path: string }[];
+  generated: {
+    id: string;
+    title: string;
+    path: string;
+    /** The earlier file, while the film still shows that one. */
+    stillShown?: string;
+  }[];
   failed: { id: string; error: string }[];
 }
 
@@ -69,13 +75,14 @@ export async function generateMediaBatch({
   }
 
   const batch: MediaBatch = { generated: [], failed: [] };
+  const failures: Failures = new Map();
   for (const id of ordered) {
     try {
-      const made = await generateItem({ ...video, assetId: id, note }, []);
+      const made = await generateItem({ ...video, assetId: id, note }, [], failures);
       const { title, path } = itemOn(made.board, id).asset;
       await onItem?.(id);
-      batch.generated.push({ id, title, path: path! });
-      removePreviousMedia(video, made.previous);
+      const stillShown = retire(video, made.previous);
+      batch.generated.push({ id, title, path: path!, ...(stillShown && { stillShown }) });
     } catch (error) {
       batch.failed.push({ id, error: errorText(error) });
     }
@@ -83,17 +90,33 @@ export async function generateMediaBatch({
   return batch;
 }
 
+/** By item: a clip that has failed isn't paid for again by each one that builds on it. */
+type Failures = Map<string, unknown>;
+
+async function generateItem(request: ItemRequest, chain: readonly string[], failures: Failures) {
+  const { assetId } = request;
+  if (failures.has(assetId)) throw failures.get(assetId);
+  try {
+    return await generateFile(request, chain, failures);
+  } catch (error) {
+    failures.set(assetId, error);
+    throw error;
+  }
+}
+
 /** `chain` lists the items that wait for this one. `previous` is the file that the new one replaces. */
-async function generateItem(
+async function generateFile(
   { assetId, note, ...video }: ItemRequest,
   chain: readonly string[],
+  failures: Failures,
 ): Promise<{ board: Storyboard; previous?: string }> {
   const { workspace, slug } = video;
   if (chain.includes(assetId))
     throw new Error("These clips continue or match each other in a loop. Unlink one of them.");
   const itemNow = (id: string) => findMedia(workspace.getStoryboard(slug), id)?.asset;
   for (const id of videoSources(itemNow(assetId))) {
-    if (lacksFile(workspace, itemNow(id))) await generateItem({ ...video, assetId: id }, [...chain, assetId]);
+    if (lacksFile(workspace, itemNow(id)))
+      await generateItem({ ...video, assetId: id }, [...chain, assetId], failures);
   }
 
   const planned = workspace.getStoryboard(slug);
@@ -159,11 +182,15 @@ function soundLength({ workspace, slug }: InVideo, scene: Scene | null): number 
 const lacksFile = ({ root }: Workspace, item: MediaItem | undefined): boolean =>
   item !== undefined && mediaStatus(item, (rel) => existsInside(root, rel)) === "generate";
 
-/** Only what lies in the video's own folders was generated; imported files lie above them. */
-function removePreviousMedia({ workspace, slug }: InVideo, previous: string | undefined): void {
+/**
+ * Deletes a file that another has replaced, and returns it if the film still shows it. Only what lies in the video's own
+ * folders was generated; imported files lie above them.
+ */
+function retire({ workspace, slug }: InVideo, previous: string | undefined): string | undefined {
   removeReplaced(
     workspace,
     previous,
     Object.values(MEDIA_FOLDERS).map((folder) => `${folder}/${slug}`),
   );
+  return previous && isShown(workspace, slug, previous) ? previous : undefined;
 }

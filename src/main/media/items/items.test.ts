@@ -72,6 +72,31 @@ test("a batch goes on past a failure, and replaces only generated files", async 
   expect(existsInside(workspace.root, "assets/audio/mine.mp3")).toBe(true);
 });
 
+test("a clip that fails is paid for once, however many build on it", async () => {
+  const { service, workspace, slug } = await signedIn();
+  const media = [clip("d", { similarTo: "c" }), clip("c", { continuesFrom: "b" }), clip("b"), clip("e")];
+  workspace.saveStoryboard(slug, { scenes: [], media: [...media, clip("f", { similarTo: "b" })] });
+  service.script(FILM, failure(400, { message: "No." }), filmed());
+  // "b" isn't among them: it is made for those that need it.
+  const batch = await generateMediaBatch({ workspace, slug, assetIds: ["d", "c", "e", "f"] });
+  expect(batch).toMatchObject({ generated: [{ id: "e" }], failed: { length: 3 } });
+  expect(new Set(batch.failed.map(({ error }) => error))).toEqual(new Set(["No."]));
+  expect(service.requests.filter((request) => request.path.endsWith("video-model"))).toHaveLength(2);
+});
+
+test("a file that the film still shows is named when another takes its place", async () => {
+  const { workspace, slug } = await signedIn();
+  workspace.saveStoryboard(slug, { scenes: [], media: [item("gull", "image"), item("sky", "image")] });
+  const { generated } = await generateMediaBatch({ workspace, slug });
+  expect(generated.map(({ stillShown }) => stillShown)).toEqual([undefined, undefined]);
+  const [gull] = generated.map(({ path }) => path);
+  workspace.writeText("components/Bird.tsx", `staticFile("${gull}")`);
+  const again = await generateMediaBatch({ workspace, slug, assetIds: ["gull", "sky"] });
+  expect(again.generated.map(({ stillShown }) => stillShown)).toEqual([gull, undefined]);
+  expect(existsInside(workspace.root, gull!)).toBe(true);
+  expect(await generateMedia({ workspace, slug, assetId: "gull" })).toMatchObject({ stillShown: undefined });
+});
+
 test("clips in a loop fail with one message alone and another in a batch", async () => {
   const { workspace, slug } = await signedIn();
   workspace.saveStoryboard(slug, {

@@ -39,11 +39,11 @@ export function mediaRequests({
     })) ?? [];
 
   /** Makes a change to a video's storyboard, and tells the page of it. */
-  async function changeStoryboard(
+  async function changeStoryboard<Board extends Storyboard>(
     request: PageRequest,
     slug: string,
-    change: (video: { workspace: Workspace; slug: string }) => Storyboard | Promise<Storyboard>,
-  ): Promise<Storyboard> {
+    change: (video: { workspace: Workspace; slug: string }) => Board | Promise<Board>,
+  ): Promise<Board> {
     const board = await change({ workspace: workspaces.requireWorkspace(request), slug });
     send(request.window, "workspace:changed", { paths: [videoPaths(slug).storyboard], source: "user" });
     return board;
