@@ -103,7 +103,11 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
             }
           }
           const message =
-            generated.length > 0 ? reread(path, "Audio paths and timings") : "Nothing needed narrating.";
+            generated.length > 0
+              ? reread(path, "Audio paths and timings")
+              : wanted.length > 0
+                ? "No section was narrated: `failed` and `skipped` say why."
+                : "Nothing needed narrating.";
           return { ok: failed.length === 0, generated, failed, skipped, message };
         });
       },
@@ -161,7 +165,14 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
             return generation ? [{ id, ...generation }] : [];
           });
           const message =
-            generated.length > 0 ? reread(path, "The media paths") : "Nothing needed generating.";
+            generated.length > 0
+              ? reread(path, "The media paths") +
+                (generated.some(({ stillShown }) => stillShown)
+                  ? " The film still shows the earlier files named in `stillShown`: put the new paths in their place."
+                  : "")
+              : failed.length > 0
+                ? "Nothing was generated: `failed` says why."
+                : "Nothing needed generating.";
           return {
             ok: failed.length === 0,
             generated,

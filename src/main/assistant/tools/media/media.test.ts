@@ -80,7 +80,11 @@ test("narration skips what has no voice, and goes on after a failure", async () 
       section("e", "me", " "),
     ],
   });
-  service.script("POST /api/v1/elevenlabs/v1/text-to-speech/*", failure(500));
+  service.script("POST /api/v1/elevenlabs/v1/text-to-speech/*", failure(500), failure(500));
+  expect(await call("generate_narration", { section_ids: ["a"] })).toMatchObject({
+    failed: [{ id: "a" }],
+    message: "No section was narrated: `failed` and `skipped` say why.",
+  });
   expect(await call("generate_narration")).toMatchObject({
     ok: false,
     failed: [{ id: "a" }],
