@@ -91,6 +91,12 @@ test.each<[string[], SpeakerChoice, string, [number, number, string], string]>([
   expect(recastQuestion(CAST, { fromIds, to }, impact).summary).toBe(summary);
 });
 
+test("a person's new name leaves them the recording that was attached to their section", () => {
+  const attached = script([person("Max")], [section("d", "max", NARRATED)]);
+  const renamed = recastScript({ script: attached, fromIds: ["max"], to: toPerson("Eve"), newSpeaker });
+  expect(outline(renamed)).toBe("max:Eve | max+");
+});
+
 test.each<[string, SpeakerChoice, string]>([
   ["a", toVoice("Zoe"), "ann:Ann bob:Bob max:Max new:Zoe | new+ ann bob+ max*"],
   ["c", toVoice("Zoe"), "ann:Ann bob:Zoe max:Max | ann+ ann bob+ max*"],

@@ -40,9 +40,9 @@ export function scriptCast(script: Script): CastMember[] {
   });
 }
 
-/** A person's take stays when its section passes to another manual speaker. */
-const keepsNarration = (section: ScriptSection, previous: Speaker | undefined, to: SpeakerChoice) =>
-  sameVoice(previous, to) || (!!section.take && speakerMode(previous) === "manual" && to.kind === "manual");
+/** What a person has recorded stays when it passes to another manual speaker, as by a new name. */
+const keepsNarration = (previous: Speaker | undefined, to: SpeakerChoice) =>
+  sameVoice(previous, to) || (speakerMode(previous) === "manual" && to.kind === "manual");
 
 const withoutNarration = (section: ScriptSection) =>
   section.take ? releaseTake(section) : withoutAudio(section);
@@ -62,9 +62,7 @@ export function recastImpact({ script, fromIds, to }: { script: Script } & Recas
   const speakerOf = ({ speakerId }: ScriptSection) => findSpeaker(script, speakerId);
   const affected = script.sections.filter(({ speakerId }) => fromIds.includes(speakerId));
   const changing = affected.filter((section) => !sameVoice(speakerOf(section), to));
-  const losing = changing.filter(
-    (section) => section.audio && !keepsNarration(section, speakerOf(section), to),
-  );
+  const losing = changing.filter((section) => section.audio && !keepsNarration(speakerOf(section), to));
   const recorded = losing.filter(({ take }) => take).length;
   return {
     sections: affected.length,
@@ -87,7 +85,7 @@ export function recastScript({
     script.speakers.find((speaker) => sameVoice(speaker, to)) ?? speakerFor(to, single ?? newSpeaker);
   const sections = script.sections.map((section) => {
     if (!fromIds.includes(section.speakerId)) return section;
-    const keeps = keepsNarration(section, findSpeaker(script, section.speakerId), to);
+    const keeps = keepsNarration(findSpeaker(script, section.speakerId), to);
     return { ...(keeps ? section : withoutNarration(section)), speakerId: target.id };
   });
   return withoutUnusedSpeakers({ ...withSpeaker(script, target), sections });
