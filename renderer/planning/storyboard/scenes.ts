@@ -1,9 +1,8 @@
 /** Rules of the board's scenes. Edits find their scene by id, because they may be laid over a newer board. */
 import { twoDigits } from "../../../src/shared/base/times.ts";
+import { removedWithin, sectionSeconds } from "../../../src/shared/workspace/script-length.ts";
 import type { ScriptRecording, ScriptSection } from "../../../src/shared/workspace/script.ts";
 import type { Scene, Storyboard, StoryboardSource } from "../../../src/shared/workspace/storyboard.ts";
-import { removedWithin } from "../script/model/recording.ts";
-import { sectionSeconds } from "../script/model/timings.ts";
 
 export type SceneEdit = (scene: Scene) => Scene;
 export type Sections = ReadonlyMap<string, ScriptSection>;

@@ -70,10 +70,13 @@ test("the narration may miss the target length of 60 s by a quarter", () => {
     "No empty sections",
     "(Runtime close to target (~0s of 60s))",
   ]);
-  saveScript(say(187), say(1));
+  saveScript(say(188));
   expect(failing("script")).toEqual(["(Runtime close to target (~75s of 60s))"]);
   saveScript(say(187));
   expect(failing("script")).toEqual([]);
+  // What is narrated lasts as long as its sound, however many words it has.
+  saveScript({ ...say(187), durationSeconds: 40 });
+  expect(failing("script")).toEqual(["(Runtime close to target (~40s of 60s))"]);
 });
 
 test("a person's sections count as recorded once their audio is there", () => {

@@ -2,9 +2,9 @@ import path from "node:path";
 import { errorText } from "../../shared/base/errors.ts";
 import { briefSections, isFilled, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
 import { validateVideoFile } from "../../shared/schema/index.ts";
+import { scriptSeconds } from "../../shared/workspace/script-length.ts";
 import { manualNarration, speakerMode } from "../../shared/workspace/script.ts";
 import { mediaItems, mediaStatus } from "../../shared/workspace/storyboard.ts";
-import { countWords, speakingSeconds } from "../../shared/base/times.ts";
 import {
   STAGES,
   type StageCheck,
@@ -106,7 +106,7 @@ function scriptChecks(workspace: Workspace, slug: string): StageCheck[] {
   ];
 
   const target = workspace.getBrief(slug).details.targetLengthSeconds ?? 0;
-  const estimate = speakingSeconds(sections.reduce((total, section) => total + countWords(section.text), 0));
+  const estimate = scriptSeconds(script);
   const closeToTarget =
     target > 0 && estimate > 0 && Math.abs(estimate - target) / target <= LENGTH_TOLERANCE;
   return [

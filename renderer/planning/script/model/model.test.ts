@@ -170,4 +170,9 @@ test("slices lie where they were said, other sections follow, and deleted slices
     { start: 16.2, end: 18.2, estimated: false },
   ]);
   expect([seconds, words]).toEqual([14.2, 9]);
+
+  const mixed = [section("f", "x", { durationSeconds: 35 }), section("g", "presenter", slice(0, 20))];
+  expect([mixed, mixed.toReversed()].map((sections) => scriptTimeline({ ...cut, sections }).seconds)).toEqual(
+    [51, 51],
+  );
 });

@@ -1,6 +1,6 @@
 /** Sections that are slices of the user's transcribed recording. */
 import { toMilliseconds } from "../../../../src/shared/base/times.ts";
-import type { Script, ScriptRecording, ScriptSection } from "../../../../src/shared/workspace/script.ts";
+import type { Script, ScriptSection } from "../../../../src/shared/workspace/script.ts";
 
 /** The section without its sound and what was measured from it. */
 export function withoutAudio(section: ScriptSection): ScriptSection {
@@ -50,14 +50,3 @@ export function removeSection({ script, sectionId }: { script: Script; sectionId
     recording: { ...recording, removed: removed.sort((a, b) => a.start - b.start) },
   };
 }
-
-/** How many seconds of a stretch of the recording are cut. */
-export const removedWithin = ({
-  removed = [],
-  start,
-  end,
-}: Pick<ScriptRecording, "removed"> & { start: number; end: number }) =>
-  removed.reduce(
-    (sum, range) => sum + Math.max(0, Math.min(end, range.end) - Math.max(start, range.start)),
-    0,
-  );

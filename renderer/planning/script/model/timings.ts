@@ -1,6 +1,6 @@
-import { countWords, estimateSpeechSeconds } from "../../../../src/shared/base/times.ts";
-import type { Script, ScriptSection } from "../../../../src/shared/workspace/script.ts";
-import { removedWithin } from "./recording.ts";
+import { countWords } from "../../../../src/shared/base/times.ts";
+import { scriptSeconds, sectionSeconds } from "../../../../src/shared/workspace/script-length.ts";
+import type { Script } from "../../../../src/shared/workspace/script.ts";
 
 /** Where a section lies in the narration, in seconds. */
 export interface SectionTiming {
@@ -9,9 +9,6 @@ export interface SectionTiming {
   /** Its length is reckoned from its words. */
   estimated: boolean;
 }
-
-export const sectionSeconds = ({ durationSeconds, text }: ScriptSection) =>
-  durationSeconds ?? estimateSpeechSeconds(text);
 
 const timelines = new WeakMap<Script, ReturnType<typeof timelineOf>>();
 
@@ -22,7 +19,8 @@ export function scriptTimeline(script: Script) {
 }
 
 /** A slice of the recording lies where it was said; any other section follows the one before. */
-function timelineOf({ sections, recording }: Script) {
+function timelineOf(script: Script) {
+  const { sections } = script;
   const timings = new Map<string, SectionTiming>();
   let end = 0;
   for (const section of sections) {
@@ -36,7 +34,7 @@ function timelineOf({ sections, recording }: Script) {
   }
   return {
     timings,
-    seconds: end - removedWithin({ removed: recording?.removed, start: 0, end }),
+    seconds: scriptSeconds(script),
     words: sections.reduce((sum, { text }) => sum + countWords(text), 0),
   };
 }
