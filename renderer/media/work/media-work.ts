@@ -274,7 +274,7 @@ export class MediaWork extends Store<Running> {
     if (this.#board.isAbandoned) throw new Error("The workspace has been closed.");
     const { file } = this.script.record;
     const [board, script] = await Promise.all([this.#board.file.read(), file.read()]);
-    return { board, script: file.repair!(script) };
+    return { board, script };
   }
 
   #exists(path: string | undefined): boolean {

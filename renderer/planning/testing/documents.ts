@@ -1,5 +1,6 @@
 import { stableJson } from "../../../src/shared/base/hash.ts";
 import { DEFAULT_DETAILS, type Brief } from "../../../src/shared/workspace/brief.ts";
+import { repairScript, repairStoryboard } from "../../../src/shared/workspace/repair.ts";
 import type { Script, ScriptSection, Speaker } from "../../../src/shared/workspace/script.ts";
 import type { Scene, Storyboard } from "../../../src/shared/workspace/storyboard.ts";
 import { workspaceAnswers } from "../../testing/answers.ts";
@@ -72,19 +73,24 @@ export function planningAnswers(stage: keyof Documents, given: Partial<Documents
     storyboard: { scenes: [] },
     ...given,
   };
+  const read = {
+    brief: () => documents.brief,
+    script: () => repairScript(documents.script),
+    storyboard: () => repairStoryboard(documents.storyboard),
+  };
   const save =
     <Name extends keyof Documents>(name: Name) =>
     (_slug: string, value: Documents[Name], base?: Documents[Name]) => {
-      const written = !base || stableJson(base) === stableJson(documents[name]);
+      const written = !base || stableJson(base) === stableJson(read[name]());
       if (written) documents[name] = JSON.parse(JSON.stringify(value));
-      return { written, stored: documents[name] };
+      return { written, stored: read[name]() as Documents[Name] };
     };
   const answers: Answers = workspaceAnswers({
     "workflow:status": (slug) => workflow(slug, ["brief", "script", "storyboard"].indexOf(stage)),
     "videos:listReferences": () => [],
-    "videos:getBrief": () => documents.brief,
-    "videos:getScript": () => documents.script,
-    "videos:getStoryboard": () => documents.storyboard,
+    "videos:getBrief": read.brief,
+    "videos:getScript": read.script,
+    "videos:getStoryboard": read.storyboard,
     "videos:saveBrief": save("brief"),
     "videos:saveScript": save("script"),
     "videos:saveStoryboard": save("storyboard"),

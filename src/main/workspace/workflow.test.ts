@@ -103,6 +103,20 @@ test("a file that can't be read holds up the stages that need it", () => {
   expect(failing("script")).not.toContainEqual(expect.stringContaining("Could not read"));
 });
 
+test("documents that lack what a model has left out are checked all the same", () => {
+  workspace.writeText("videos/demo/script.json", '{ "sections": [{ "id": "a" }] }');
+  workspace.writeText("videos/demo/storyboard.json", '{ "scenes": [{ "id": "a", "keyPoint": 5 }] }');
+  expect(failing("script").slice(0, 3)).toEqual([
+    "At least one section with narration",
+    "No empty sections",
+    "Every section has a speaker",
+  ]);
+  expect(failing("storyboard").slice(0, 2)).toEqual([
+    "Every script section is in a scene",
+    "Every scene has a key point and visual",
+  ]);
+});
+
 test.each([
   ["videos/demo/brief.md", { stage: "brief", slug: "demo" }],
   ["videos/demo/video.json", { stage: "video", slug: "demo" }],

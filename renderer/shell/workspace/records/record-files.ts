@@ -4,7 +4,6 @@ import type { Script } from "../../../../src/shared/workspace/script.ts";
 import type { Storyboard } from "../../../../src/shared/workspace/storyboard.ts";
 import { videoPaths } from "../../../../src/shared/workspace/videos.ts";
 import { api } from "../../../api.ts";
-import { repairScript, repairStoryboard } from "./repair.ts";
 import type { RecordFile } from "./synced-record.ts";
 
 export const briefFile = (slug: string): RecordFile<Brief> => ({
@@ -20,12 +19,10 @@ export const scriptFile = (slug: string): RecordFile<Script> => ({
   path: videoPaths(slug).script,
   read: () => api.videos.getScript(slug),
   write: (script, base) => api.videos.saveScript(slug, script, base),
-  repair: repairScript,
 });
 
 export const storyboardFile = (slug: string): RecordFile<Storyboard> => ({
   path: videoPaths(slug).storyboard,
   read: () => api.videos.getStoryboard(slug),
   write: (board, base) => api.videos.saveStoryboard(slug, board, base),
-  repair: repairStoryboard,
 });

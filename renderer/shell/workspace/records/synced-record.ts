@@ -13,8 +13,6 @@ export interface RecordFile<Value extends object> {
   read(): Promise<Value>;
   /** Writes only if the file still holds `base`, where one is named. */
   write(value: Value, base?: Value): Promise<SaveResult<Value>>;
-  /** Makes a record that screens can rely on of whatever another program has stored. */
-  repair?(stored: Value): Value;
   /** How long nobody must have edited before it is saved, in milliseconds. */
   quietMs?: number;
   /** What is left once everything is taken away that a save and a read may change, such as blanks at the end. */
@@ -61,7 +59,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   readonly file: RecordFile<Value>;
   /** The file's content as far as it is known, as the process gave it. */
   #stored: Value | undefined;
-  /** The same, repaired and in its normal form. */
+  /** The same, in its normal form. */
   #known = "";
   /** What the file doesn't have yet, in the order in which it was edited. */
   #edits: Edit<Value>[] = [];
@@ -225,8 +223,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   #take(stored: Value, { isOwn = false } = {}): void {
     const base = this.#stored;
     this.#stored = stored;
-    const found = this.file.repair?.(stored) ?? stored;
-    const text = this.#textOf(found);
+    const text = this.#textOf(stored);
     const { readError, ...state } = this.state;
     if (text === this.#known) {
       if (!readError) return;
@@ -235,8 +232,8 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
       return;
     }
     this.#known = text;
-    const overruled = isOwn ? undefined : this.#merge(base!, found);
-    const value = this.#edits.reduce((now, { apply }) => apply(now), found);
+    const overruled = isOwn ? undefined : this.#merge(base!, stored);
+    const value = this.#edits.reduce((now, { apply }) => apply(now), stored);
     this.set(this.isWaiting ? { ...state, value, overruled } : { value });
     if (this.isWaiting) this.#schedule();
   }

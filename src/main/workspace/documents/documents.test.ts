@@ -186,7 +186,7 @@ it("reads a storyboard without the entries that nobody can use", () => {
         ...empty,
         sources: ["image"],
         assets: [{ id: expect.stringMatching(/^[0-9a-f]{8}$/), kind: "image", title: "Sky", detail: "" }],
-        notes: 5,
+        notes: "5",
       },
     ],
     media: [

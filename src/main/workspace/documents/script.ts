@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { isPlainObject } from "../../../shared/base/objects.ts";
+import { repairScript } from "../../../shared/workspace/repair.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
 import { alignmentPathFor, wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
@@ -20,7 +21,7 @@ export function getScript(workspace: Workspace, slug: string): Script {
   if (!Array.isArray(script?.sections)) throw new Error("script.json has no list of sections.");
   if (!script.sections.every(isPlainObject))
     throw new Error("script.json has a section that is not an object.");
-  return withTranscripts(workspace, { slug, script });
+  return withTranscripts(workspace, { slug, script: repairScript(script) });
 }
 
 /** Fills in the word timings of narration that has only a timing file beside it, and keeps them. */

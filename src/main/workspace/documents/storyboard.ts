@@ -5,6 +5,7 @@ import { stableJson } from "../../../shared/base/hash.ts";
 import { asPlainObject } from "../../../shared/base/objects.ts";
 import { readFileBackgrounds } from "../../../shared/background.ts";
 import { isModelTier } from "../../../shared/app/settings.ts";
+import { repairStoryboard } from "../../../shared/workspace/repair.ts";
 import { STORYBOARD_ASSET_KINDS, STORYBOARD_SOURCES } from "../../../shared/workspace/storyboard.ts";
 import type { MediaItem, Scene, Storyboard, StoryboardSource } from "../../../shared/workspace/storyboard.ts";
 import { normaliseVideoDefaults, normaliseVideoSettings } from "../../../shared/media/video-models.ts";
@@ -26,7 +27,7 @@ export function getStoryboard(workspace: Workspace, slug: string): Storyboard {
   if (!raw || !Array.isArray(scenes)) throw new Error("storyboard.json has no list of scenes.");
   const references = Array.isArray(raw.importedReferences) ? raw.importedReferences : [];
   const backgrounds = readFileBackgrounds(raw.backgrounds);
-  return {
+  return repairStoryboard({
     scenes: scenes.map(normaliseScene),
     ...filled({
       media: normaliseAssets(raw.media),
@@ -34,7 +35,7 @@ export function getStoryboard(workspace: Workspace, slug: string): Storyboard {
       videoDefaults: normaliseVideoDefaults(raw.videoDefaults),
       backgrounds: Object.keys(backgrounds).length > 0 ? backgrounds : undefined,
     }),
-  };
+  });
 }
 
 export function saveStoryboard(workspace: Workspace, slug: string, storyboard: Storyboard): void {

@@ -1,10 +1,10 @@
 /**
- * Scripts and storyboards are written by hand and by models too. Here they get the shape that screens rely on: texts
- * are texts, lists are lists, ids are unique. Fields that aren't known here travel along.
+ * Scripts and storyboards are written by hand and by models too. Here they get the shape that everybody relies on:
+ * texts are texts, lists are lists, ids are unique. Fields that aren't known here travel along.
  */
-import { isPlainObject } from "../../../../src/shared/base/objects.ts";
-import type { Script, ScriptSection, Speaker } from "../../../../src/shared/workspace/script.ts";
-import type { Storyboard } from "../../../../src/shared/workspace/storyboard.ts";
+import { isPlainObject } from "../base/objects.ts";
+import type { Script, ScriptSection, Speaker } from "./script.ts";
+import type { Storyboard } from "./storyboard.ts";
 
 export function repairScript(script: Script): Script {
   const { recording } = script;
