@@ -22,6 +22,9 @@ test("files may be dropped anywhere in an area, and other drags aren't its busin
   await area.dispatchEvent("dragleave", { dataTransfer: files });
   expect(await said()).toBe("");
   await inside.dispatchEvent("dragenter", { dataTransfer: files });
+  await inside.hover();
+  await expect.poll(said).toBe("");
+  await inside.dispatchEvent("dragenter", { dataTransfer: files });
   await inside.dispatchEvent("drop", { dataTransfer: files });
   expect(await said()).toBe("a.png");
 

@@ -1,4 +1,4 @@
-import { useRef, useState, type DragEvent } from "react";
+import { useEffect, useRef, useState, type DragEvent } from "react";
 import { parseReference, type ChatReference } from "../../src/shared/assistant/attachments.ts";
 
 const REFERENCE_MIME = "application/x-ostrel-reference";
@@ -24,6 +24,13 @@ export const referenceDragProps = (reference: ChatReference) => ({
 function useDragOver(matches: (event: DragEvent) => boolean) {
   const [dragging, setDragging] = useState(false);
   const entered = useRef<EventTarget>(null);
+  const end = () => setDragging(false);
+  // The page hears nothing of a drag that ends over an element that has just gone. But no pointer moves during one.
+  useEffect(() => {
+    if (!dragging) return;
+    addEventListener("pointermove", end);
+    return () => removeEventListener("pointermove", end);
+  }, [dragging]);
   return {
     dragging,
     enter(event: DragEvent) {
@@ -31,8 +38,8 @@ function useDragOver(matches: (event: DragEvent) => boolean) {
       entered.current = event.target;
       setDragging(true);
     },
-    leave: (event: DragEvent) => matches(event) && event.target === entered.current && setDragging(false),
-    end: () => setDragging(false),
+    leave: (event: DragEvent) => matches(event) && event.target === entered.current && end(),
+    end,
   };
 }
 
