@@ -1,14 +1,22 @@
 import type { ComponentType } from "react";
 import { componentScriptName } from "../../src/shared/component-problems.ts";
 import { type CompiledModule } from "../../src/shared/studio-protocol.ts";
+import { resetDelayRenderState, waitForRenderReady } from "../engine/core/index.ts";
 import { post } from "../host.ts";
 import { describeThrown, forgetErrorsOf, outgoing, reportStageError } from "../reports.ts";
+import { RENDER_MODE } from "../state.ts";
 import { STAGE_MODULES } from "./provided.ts";
 
 export interface LoadedModule extends CompiledModule {
   component?: ComponentType<Record<string, unknown>>;
   problem?: { kind: "Disabled" | "Compile error" | "Error while loading"; message: string };
 }
+
+/**
+ * How long modules may hold back the first draw, in milliseconds. Some let go only when their component is drawn, which
+ * this waits for in vain.
+ */
+const LONGEST_HOLD_MS = RENDER_MODE ? 5000 : 1000;
 
 type Factory = (module: { exports: unknown }, exports: object, require: (name: string) => unknown) => void;
 
@@ -30,14 +38,24 @@ export async function loadModules(
 ): Promise<Map<string, LoadedModule>> {
   const loaded = new Map(before);
   for (const { id } of modules) outgoing.add(id);
+  resetDelayRenderState();
   for (const module of modules) {
     forgetErrorsOf(module.id);
     const result = await loadCompiledModule(module, disabled.has(module.id));
     loaded.set(module.id, result);
     if (!result.problem) post({ type: "moduleOk", module: module.id });
   }
+  await modulesReady();
   outgoing.clear();
   return loaded;
+}
+
+/** A module that takes a handle as it loads waits for a font or the like, which its component measures at once. */
+async function modulesReady(): Promise<void> {
+  const timeout = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_HOLD_MS));
+  await Promise.race([waitForRenderReady(), timeout]).catch((reason) =>
+    reportStageError({ kind: "evaluate", ...describeThrown(reason) }),
+  );
 }
 
 async function loadCompiledModule(module: CompiledModule, disabled: boolean): Promise<LoadedModule> {

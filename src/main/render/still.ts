@@ -30,7 +30,7 @@ export async function renderStill({
   const { format, durationInFrames, load } = await prepare(workspace, slug, formatId);
   const shown = Math.min(Math.max(0, Math.round(frame) || 0), durationInFrames - 1);
   await using window = await RenderWindow.create(format);
-  await window.load(load);
+  await window.load(load, { draw: false });
   await window.setFrame(shown);
   const png = await window.capture("png");
   const answer = { frame: shown, errors: await window.errors() };

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import type { Size } from "../../../platform/contract.ts";
 import { ffmpegPath, KEEP_TIMES } from "../ffmpeg/index.ts";
 
 const decode = (file: string, ...args: string[]): Buffer =>
@@ -29,6 +30,15 @@ export function barNumbers(file: string, part = "crop=iw:ih"): number[] {
 export const middleColour = (file: string): number[] => [
   ...decode(file, "-frames:v", "1", "-vf", "crop=2:2,scale=1:1,format=rgb24", "-f", "rawvideo"),
 ];
+
+/** The frames of a film, as pixels of three bytes. */
+export function filmFrames(file: string, { width, height }: Size): Buffer[] {
+  const pixels = decode(file, "-vf", "format=rgb24", "-f", "rawvideo");
+  const length = 3 * width * height;
+  return Array.from({ length: pixels.length / length }, (_, frame) =>
+    pixels.subarray(frame * length, (frame + 1) * length),
+  );
+}
 
 const RATE = 16_000;
 

@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ID, StageSite } from "../../../../stage/testing/stage-site.ts";
-import type { App } from "../../../platform/contract.ts";
+import { ID, StageSite, type PreviewPage } from "../../../../stage/testing/stage-site.ts";
+import type { App, Size } from "../../../platform/contract.ts";
 import { createImages } from "../../../platform/os/images.ts";
 import type { RenderStatus } from "../../../shared/render/status.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
@@ -58,6 +58,11 @@ export class RenderSite implements AsyncDisposable {
     await renderVideo({ workspace: this.workspace, slug, formatId: "", outputPath });
     stop();
     return statuses;
+  }
+
+  /** A stage as the editor frames it. */
+  preview(size: Size): Promise<PreviewPage> {
+    return this.#stage.preview(size);
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -56,7 +56,7 @@ export async function componentThumbnail({
 }
 
 async function drawPoster(window: RenderWindow, load: LoadMessage): Promise<ComponentThumbnailResult> {
-  await window.load(load);
+  await window.load(load, { draw: false });
   const { formats, tracks } = load.manifest;
   const last = tracks[0]!.clips[0]!.durationInFrames - 1;
   let hasSound = false;
