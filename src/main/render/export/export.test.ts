@@ -262,8 +262,7 @@ test.each([
     video: "test",
     message: expect.stringContaining(message),
   });
-  // What is missing is known before the first frame.
-  if (!message.startsWith("Components threw")) expect(messages(statuses).join()).not.toContain("Frame ");
+  expect(messages(statuses).join()).not.toContain("Frame ");
   expect(readFileSync(site.file("assets/red.mp4")).equals(before)).toBe(true);
 });
 

@@ -88,7 +88,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
     }),
   );
   const media = await surveyMedia(windows, durationInFrames, work.signal);
-  refuseMissing(await errorsOf(windows));
+  refuseErrors(await errorsOf(windows));
   const files = await findSources(workspace, media, fps);
   await refuseSource(outputPath, new Set(files.values()));
   const { sounds, footage } = media;
@@ -117,9 +117,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
     // Nobody knows how many frames before this one are wrong as well.
     return encodeBy((window, frame) => window.screenshot(frame), await cut());
   });
-  const errors = await errorsOf(windows);
-  refuseMissing(errors);
-  if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
+  refuseErrors(await errorsOf(windows));
   work.report(1, "Encoding");
   await encoder.finish(work.signal);
   appState.touchExport({
@@ -132,10 +130,11 @@ async function exportVideo(work: ExportWork): Promise<void> {
 const errorsOf = async (windows: readonly RenderWindow[]): Promise<StageError[]> =>
   (await Promise.all(windows.map((window) => window.errors()))).flat();
 
-/** Pictures that can't be shown are the workspace's fault, not that of a component. */
-function refuseMissing(errors: readonly StageError[]): void {
+function refuseErrors(errors: readonly StageError[]): void {
+  // Pictures that can't be shown are the workspace's fault, not that of a component.
   const missing = errors.find(({ file }) => file !== undefined);
   if (missing) throw new Error(missing.message);
+  if (errors.length > 0) throw new Error(`Components threw while rendering: ${describeErrors(errors)}`);
 }
 
 type Draw = (window: RenderWindow, frame: number) => Promise<Uint8Array>;
