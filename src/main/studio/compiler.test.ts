@@ -11,9 +11,10 @@ let folder: string;
 let compiler: ComponentCompiler;
 
 beforeEach(() => {
-  folder = fs.mkdtempSync(path.join(os.tmpdir(), "compiler-"));
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), isPosix ? "compil*r-" : "compiler-"));
   write("outside.ts", "export const secret = 1;");
   write("login.json", '{ "password" = "hunter2" }');
+  write("ws/photo.jpg", "");
   write("ws/components/Plain.tsx", "export default () => <p />;");
   write("ws/.ostrel/project.db", "conversations");
   write("ws/piped/a.ts", "export const a = 1;");
@@ -64,6 +65,10 @@ test.each([
   ],
   ['import "//host/share/x.js";', "Imports must stay inside the workspace (//host/share/x.js)."],
   ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
+  [
+    'import photo from "../photo.jpg"; photo;',
+    `Components can't import ".jpg" files. Use a picture, sound, footage or font by its path: staticFile("photo.jpg") from "ostrel/media".`,
+  ],
 ])("refuses %j", refuses);
 
 test.runIf(hasLinks)("refuses a link to what it wouldn't import", () =>
@@ -114,8 +119,16 @@ test.each([
   ['const style = { transition: "all 1s" };', ["CSS transitions"]],
   ["const style = { transition: fade };", []],
   ['const look = "animate-spin";', ["CSS transitions"]],
+  ["const scene = { transition: 'fade' };", []],
+  ["const style = { animation: `${name} ${time}s` };", ["CSS transitions"]],
   ["// setTimeout(tick)", []],
+  ['const a = "https://b.example"; Math.random(); // as Date.now() would', ["Math.random() changes"]],
+  ["/* Without setTimeout() or\nMath.random() */", []],
+  ['import "./look.css";', ["Importing look.css alone styles nothing"]],
+  ['import look from "./look.module.css"; look;', ["CSS modules don't work"]],
 ])("warns about %j", async (line, expected) => {
+  write("ws/components/look.css", ".a { color: red }");
+  write("ws/components/look.module.css", ".a { color: red }");
   const found = await problems(`export default () => null;\n${line}\n`);
   expect(found.map(({ severity, line: at }) => [severity, at])).toEqual(expected.map(() => ["warning", 2]));
   for (const [index, start] of expected.entries()) expect(found[index]!.message).toMatch(start);

@@ -185,7 +185,8 @@ export class ComponentCompiler {
   #options(id: ModuleId, draft?: Draft): esbuild.BuildOptions {
     return {
       absWorkingDir: this.root,
-      entryPoints: [path.join(this.root, id)],
+      // Relative, because the compiler takes a whole path with a "*" for a pattern.
+      entryPoints: [id],
       bundle: true,
       write: false,
       // Only names the output, and makes the source map's paths relative to the root.
@@ -280,7 +281,7 @@ export class ComponentCompiler {
       id: `compile:${module}:${severity}:${index}:${location?.line ?? 0}`,
       severity,
       source: "compile",
-      message: text,
+      message: withRemedy(text),
       module,
       ...(location
         ? {
@@ -321,6 +322,17 @@ export function isAmong(file: string, changed: ReadonlySet<string>): boolean {
     if (changed.has(file.slice(0, end))) return true;
   }
   return false;
+}
+
+/** What the compiler says of a file that can't be imported as it is, with what to do instead. */
+function withRemedy(text: string): string {
+  const [, ending, file] = /^No loader is configured for "(.*)" files: (.*)$/.exec(text) ?? [];
+  if (file) {
+    return `Components can't import "${ending}" files. Use a picture, sound, footage or font by its path: staticFile("${file}") from "ostrel/media".`;
+  }
+  const [, style] = /^Ignoring this import because "(?:.*\/)?(.*\.css)" was marked/.exec(text) ?? [];
+  if (!style) return text;
+  return `Importing ${style} alone styles nothing. Import its text by a name, and show it in a <style> element.`;
 }
 
 /** A build that failed over its input, and says where. */

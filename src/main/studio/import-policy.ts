@@ -53,6 +53,14 @@ export const importPolicy = (draft?: Draft): Plugin => ({
         errors: [{ text: refusal(specifier, importer === draft?.file ? draft.source : read(importer)) }],
       };
     });
+    // Its classes would all be undefined.
+    build.onResolve({ filter: /\.module\.css$/ }, () => ({
+      warnings: [
+        {
+          text: "CSS modules don't work in Ostrel components: the import is the file's text. Use inline styles, or show the text in a <style> element.",
+        },
+      ],
+    }));
   },
 });
 
