@@ -69,6 +69,8 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
   const { kind, video } = draft;
   const item = request?.item;
   const isClip = kind === "generated-video";
+  const isOwnFile = item?.path && !item.generatedAt;
+  const canBeMade = canGenerate(kind) && !isOwnFile;
   // The chosen scene may be deleted while the dialog is open.
   const sceneId = board.scenes.find(({ id }) => id === draft.sceneId)?.id ?? null;
 
@@ -97,11 +99,11 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
       footer={
         <>
           {item && (
-            <Button variant={canGenerate(kind) ? "outline" : "solid"} {...submit(false)}>
+            <Button variant={canBeMade ? "outline" : "solid"} {...submit(false)}>
               Save
             </Button>
           )}
-          {canGenerate(kind) && (
+          {canBeMade && (
             <Button variant="solid" icon={<WandSparkles />} {...submit(true)}>
               {item ? "Save and regenerate" : "Generate"}
             </Button>

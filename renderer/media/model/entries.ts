@@ -225,7 +225,9 @@ function itemEntry({ asset, scene, sceneNumber }: MediaPlace, context: Context):
     menu: offered<EntryAction>(
       previewKind && previewAction("Preview", { title, path, kind: previewKind }, context),
       ...backgroundMenu(path, title, context),
-      canGenerate(kind) && path && { label: "Regenerate", icon: RefreshCw, onSelect: generate },
+      canGenerate(kind) &&
+        path &&
+        asset.generatedAt && { label: "Regenerate", icon: RefreshCw, onSelect: generate },
       { label: "Edit description", icon: WandSparkles, onSelect: () => operations.edit(asset, sceneId) },
       kind !== "component" && {
         label: asset.path ? "Replace with a file" : "Use a file",

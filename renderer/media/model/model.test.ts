@@ -68,7 +68,7 @@ describe("entries", () => {
     const [remove, toScript] = ["Remove from media", "Edit voice and words in Script"];
     // prettier-ignore
     expect(build().map((entry) => [entry.id, entry.title, entry.status, entry.primary?.label, entry.meta, entry.menu.map(({ label }) => label)])).toEqual([
-      ["bed", "bed", "ready", undefined, ["From brief"], ["Preview", "Regenerate", edit, "Replace with a file", "Mark as sound effect", remove]],
+      ["bed", "bed", "ready", undefined, ["From brief"], ["Preview", edit, "Replace with a file", "Mark as sound effect", remove]],
       ["narration:spoken", "Ann", "ready", undefined, [], ["Preview", "Regenerate", "Replace with a recording", toScript]],
       ["lost", "lost", "generate", "Generate", ["spoken"], [edit, "Replace with a file", remove]],
       ["Chart", "Chart", "ready", undefined, ["Chart.tsx"], ["Preview", edit, remove]],
@@ -102,6 +102,11 @@ describe("entries", () => {
     });
     expect([a!.meta, b!.meta]).toEqual([["Veo 3.1 Lite · 720p"], ["Wan 3.0 · 480p", "Continues a"]]);
     expect([a!.warning, b!.warning]).toEqual([undefined, "No frame. No end."]);
+    // The person's own file has nothing to be generated again.
+    expect([a!, b!].map(({ menu }) => menu.some(({ label }) => label === "Regenerate"))).toEqual([
+      false,
+      true,
+    ]);
   });
 
   test.each<[BackgroundEffect, BackgroundStatus["state"], string, string, boolean]>([
