@@ -71,6 +71,7 @@ test("files and mentions go with a message, and come back when it is edited", as
   ]);
   await turn.end(...says("Done."));
 
+  await composer.fill("The next thing");
   await button("Edit message").click();
   await panel.getByText("Editing your message.").waitFor();
   expect(await composer.inputValue()).toBe("Use these\n");
@@ -78,6 +79,7 @@ test("files and mentions go with a message, and come back when it is edited", as
   await send("");
   expect((await nextTurn()).request.messages).toMatchObject([{ parts: [attachment] }]);
   expect(await panel.getByText("Editing your message.").count()).toBe(0);
+  expect(await composer.inputValue()).toBe("The next thing");
 });
 
 test("queued prompts are reordered, reworded and sent on after a failure that is reported", async () => {

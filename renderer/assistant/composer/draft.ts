@@ -31,6 +31,9 @@ const EMPTY: DraftState = { text: "", attachments: [], references: [], editing: 
 
 /** The prompt that is being written. */
 export class Draft extends Store<DraftState> {
+  /** What was typed before an earlier message took its place; it comes back once that is sent or left. */
+  #textBefore = "";
+
   constructor() {
     super(EMPTY);
   }
@@ -48,20 +51,25 @@ export class Draft extends Store<DraftState> {
     }
     const prompt = { text, attachments: attachments.map(attachmentOf), references };
     const isTaken = editing === null ? conversation.submit(prompt) : conversation.replace(editing, prompt);
-    if (isTaken) this.set(EMPTY);
+    if (isTaken) this.#clear();
     return isTaken;
   }
 
   readonly startEdit = ({ id, parts }: ChatMessage): void => {
     const { text, attachments, references } = promptOf(parts);
+    if (this.state.editing === null) this.#textBefore = this.state.text;
     this.#update({ editing: id, attachments: attachments.map(withId), references });
     composerRequests.request(text);
   };
 
   readonly cancelEdit = (): void => {
-    this.set(EMPTY);
-    composerRequests.request("");
+    this.#clear();
+    composerRequests.request(this.state.text);
   };
+
+  #clear(): void {
+    this.set({ ...EMPTY, text: this.state.editing === null ? "" : this.#textBefore });
+  }
 
   mention(reference: ChatReference): void {
     const { references } = this.state;
