@@ -79,7 +79,12 @@ async function runFinish(
       combineSections(finish, all, files),
     );
     finish.assertUnchanged();
-    const finished = { ...training, finishedAt: new Date().toISOString(), masteredWith: settings };
+    // Mastering leaves an earlier training file as good as it was.
+    const { combined, combinedQuality } = session;
+    const finished = {
+      ...{ combined, combinedQuality, ...training },
+      ...{ finishedAt: new Date().toISOString(), masteredWith: settings },
+    };
     files.publish(() => writeSession(workspace, slug, { ...readSession(workspace, slug), ...finished }));
   } catch (error) {
     finish.assertUnchanged(); // A discard takes ffmpeg's input away: then that is the reason.

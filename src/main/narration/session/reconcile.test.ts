@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { NarrationEntry, NarrationSession } from "../../../shared/narration/session.ts";
-import { EMPTY_EDITS } from "../../../shared/narration/take-edits.ts";
+import { editsHash, EMPTY_EDITS } from "../../../shared/narration/take-edits.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
 import { reconcileSession } from "./reconcile.ts";
 
@@ -14,8 +14,10 @@ const ENTRY: NarrationEntry = {
   edits: EMPTY_EDITS,
 };
 const TAKE = { id: "t1", scriptText: RECORDED, recordedAt: "then", video: "one.mp4" };
-const COMMITTED = { text: "As spoken.", audio: "there.mp3", durationSeconds: 4, take: TAKE };
-const KEPT = { status: "kept", committedHash: "key" } as const;
+const FINAL = "assets/audio/demo-one.mp3";
+const COMMITTED = { text: "As spoken.", audio: FINAL, durationSeconds: 4, take: TAKE };
+const KEPT = { status: "kept", committedHash: editsHash({ takeId: "t1", edits: EMPTY_EDITS }) } as const;
+const CUT = { ...EMPTY_EDITS, removed: [1] };
 
 function reconcile(
   sections: Partial<ScriptSection>[],
@@ -35,9 +37,10 @@ function reconcile(
   );
   const session: NarrationSession = { version: 1, options: {}, sections: stored };
   return reconcileSession({
+    slug: "demo",
     session,
     script,
-    exists: (file) => file === "there.mp3",
+    exists: (file) => ["there.mp3", FINAL].includes(file),
     running: new Set(running),
   });
 }
@@ -73,11 +76,26 @@ test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, objec
   ],
   ["a released take", {}, KEPT, { state: "needs-review" }, { status: "editing" }],
   [
-    "a detached take",
+    "cuts made after the take was saved",
     COMMITTED,
+    { ...KEPT, edits: CUT },
+    { state: "needs-review" },
+    { ...KEPT, edits: CUT },
+  ],
+  ["a newer take than it plays", COMMITTED, {}, { state: "recorded" }, {}],
+  [
+    "a file attached over its take",
+    { ...COMMITTED, audio: "there.mp3" },
     { ...KEPT, detached: true },
     { state: "done" },
     { status: "kept", detached: false },
+  ],
+  [
+    "a speaker that was a voice for a moment",
+    COMMITTED,
+    { ...KEPT, detached: true },
+    { state: "done" },
+    { ...KEPT, detached: false },
   ],
 ])("the step and entry of a section with %s", (_, section, entry, step, reconciled) => {
   const { steps, session } = reconcile([section], entry ? [entry] : []);

@@ -1,6 +1,8 @@
 import { estimateSpeechSeconds } from "../../../shared/base/times.ts";
 import type { NarrationEntry, NarrationSession, NarrationStep } from "../../../shared/narration/session.ts";
+import { editsHash } from "../../../shared/narration/take-edits.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { playsTake } from "./files.ts";
 import { isManual, speakerOf } from "./script.ts";
 import { entryOf } from "./session.ts";
 
@@ -10,11 +12,13 @@ import { entryOf } from "./session.ts";
  * bring the section back.
  */
 export function reconcileSession({
+  slug,
   session: stored,
   script,
   exists,
   running,
 }: {
+  slug: string;
   session: NarrationSession;
   script: Script;
   exists: (file: string) => boolean;
@@ -24,7 +28,8 @@ export function reconcileSession({
   const entries = Object.values(stored.sections).map((entry) => {
     const section = script.sections.find(({ id }) => id === entry.sectionId);
     if (!section) return entry;
-    return isManual(script, section) ? reconcileEntry(entry, section, running) : { ...entry, detached: true };
+    if (!isManual(script, section)) return { ...entry, detached: true };
+    return reconcileEntry({ slug, stored: entry, section, running });
   });
   const session = {
     ...stored,
@@ -38,22 +43,28 @@ export function reconcileSession({
     total: manual.length,
     speakerId: section.speakerId,
     speakerName: speakerOf(script, section)?.name ?? "Speaker",
-    ...recordingOf(section, entryOf(session, section.id), exists),
+    ...recordingOf({ slug, section, entry: entryOf(session, section.id), exists }),
   }));
   return { session, steps };
 }
 
 const isCommitted = ({ status }: NarrationEntry) => status === "kept" || status === "mastered";
 
-function reconcileEntry(
-  stored: NarrationEntry,
-  section: ScriptSection,
-  running: ReadonlySet<string>,
-): NarrationEntry {
+function reconcileEntry({
+  slug,
+  stored,
+  section,
+  running,
+}: {
+  slug: string;
+  stored: NarrationEntry;
+  section: ScriptSection;
+  running: ReadonlySet<string>;
+}): NarrationEntry {
   const entry = { ...stored, speakerId: section.speakerId };
   if (entry.detached) {
     entry.detached = false;
-    delete entry.committedHash;
+    if (!playsTake(slug, section)) delete entry.committedHash;
   }
   // The app ended during the transcription.
   if (entry.status === "transcribing" && !running.has(section.id)) entry.status = "recorded";
@@ -69,14 +80,21 @@ function reconcileEntry(
   return entry;
 }
 
-function recordingOf(
-  section: ScriptSection,
-  entry: NarrationEntry | undefined,
-  exists: (file: string) => boolean,
-) {
+function recordingOf({
+  slug,
+  section,
+  entry,
+  exists,
+}: {
+  slug: string;
+  section: ScriptSection;
+  entry: NarrationEntry | undefined;
+  exists: (file: string) => boolean;
+}) {
   const { take } = section;
   const audio = section.audio && exists(section.audio) ? section.audio : undefined;
-  const isDone = Boolean(audio && (take || !entry));
+  const isOutdated = entry && playsTake(slug, section) && entry.committedHash !== hashOf(entry);
+  const isDone = Boolean(audio && (take || !entry) && !isOutdated);
   const recordedText = take?.scriptText ?? entry?.scriptText ?? section.text;
   return {
     text: entry?.scriptChanged ? section.text : recordedText,
@@ -90,6 +108,8 @@ function recordingOf(
     session: entry,
   } satisfies Partial<NarrationStep>;
 }
+
+const hashOf = ({ take, edits }: NarrationEntry) => editsHash({ takeId: take.id, edits });
 
 function stateOf(entry: NarrationEntry | undefined): NarrationStep["state"] {
   if (!entry) return "not-recorded";

@@ -63,14 +63,17 @@ export function requireEntry(entry: NarrationEntry | undefined): NarrationEntry 
   return entry;
 }
 
-/** Stores what `patch` makes of a section's entry; undefined deletes it. The narration is then no longer finished. */
+/**
+ * Stores what `patch` makes of a section's entry; undefined deletes it. The narration is then no longer finished, and
+ * its voice-training file no longer what was recorded.
+ */
 export function updateSection(
   workspace: Workspace,
   slug: string,
   sectionId: string,
   patch: (entry: NarrationEntry | undefined) => NarrationEntry | undefined,
 ): NarrationSession {
-  const { finishedAt: _finishedAt, ...session } = readSession(workspace, slug);
+  const { finishedAt: _1, combined: _2, combinedQuality: _3, ...session } = readSession(workspace, slug);
   const entry = patch(entryOf(session, sectionId));
   if (entry) session.sections = { ...session.sections, [sectionId]: entry };
   else delete session.sections[sectionId];

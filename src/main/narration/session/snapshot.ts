@@ -10,6 +10,7 @@ export function snapshot(workspace: Workspace, slug: string): NarrationSnapshot 
   const script = workspace.getScript(slug);
   const stored = readSession(workspace, slug);
   const { session, steps } = reconcileSession({
+    slug,
     session: stored,
     script,
     exists: (file) => existsInside(workspace.root, file),
