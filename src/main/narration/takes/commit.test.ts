@@ -163,6 +163,16 @@ test("a commit that fails, at whatever point, changes no file", async () => {
   await fails("The transcript of this recording can't be read");
 });
 
+test("a text that was rewritten after the recording is back once the saved take is discarded", async () => {
+  using booth = new Booth();
+  await booth.keep(tones(2));
+  booth.changeSection("one", { text: "Rewritten." });
+  await commitTake(...booth.video, "one");
+  expect(booth.section().text).toBe("w0 w1");
+  discardTake(...booth.video, "one");
+  expect(booth.section().text).toBe("Rewritten.");
+});
+
 test("a take that is discarded during its commit doesn't return to the script", async () => {
   using booth = new Booth();
   const speech = tones(2);

@@ -74,7 +74,7 @@ async function commit(workspace: Workspace, slug: string, sectionId: string): Pr
     durationSeconds: toMilliseconds(seconds ?? transcript.at(-1)?.end ?? 0),
     take: {
       id: take.id,
-      scriptText: section.take?.scriptText ?? entry.scriptText,
+      scriptText: section.take?.scriptText ?? section.text,
       ...(take.video && { video: paths.finalVideo }),
       recordedAt: take.recordedAt,
     },
