@@ -187,8 +187,9 @@ test.each([
   ["comes late", 5000, ["chunk 99"], []],
   ["never comes", 15_000, [], ["The camera gave no picture, so this recording has sound only."]],
 ])("a camera take is saved when its first picture %s", async (_, delay, chunks, notices) => {
-  const { recorder, start, sent, errors, devices, expectEnded } = setUp({ video: true });
+  const { recorder, start, sent, errors, answers, devices, expectEnded } = setUp({ video: true });
   await start();
+  answers.push({ lacksPicture: chunks.length === 0 });
   void recorder.stop();
   await vi.advanceTimersByTimeAsync(delay);
   if (chunks.length > 0) devices.picture();

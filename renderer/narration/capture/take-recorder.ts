@@ -4,6 +4,7 @@ import type { NarrationContext } from "../narration.ts";
 import { Take, type TakeOptions } from "./take.ts";
 
 const TICK_MS = 200;
+const NO_PICTURE = "The camera gave no picture, so this recording has sound only.";
 
 /** An "unsaved" take found no room. It can be stopped again, which tries to save it once more, or cancelled. */
 export type RecorderState = "idle" | "starting" | "recording" | "paused" | "saving" | "unsaved";
@@ -77,7 +78,8 @@ export class TakeRecorder extends Store<{ state: RecorderState; elapsed: number 
     if (!take) return;
     const { onSaved, onSaveNow, onError } = this.#options;
     this.#enter("saving");
-    const saving = take.finish().then(async ({ unsaved }) => {
+    const saving = take.finish().then(async ({ unsaved, lacksPicture }) => {
+      if (lacksPicture) onError(new Error(NO_PICTURE));
       if (!unsaved) return void (await onSaved());
       onError(new Error(unsaved));
       this.#take = take;

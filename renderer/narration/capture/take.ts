@@ -5,7 +5,6 @@ import type { NarrationBridge } from "../narration.ts";
 import type { PcmCapture, startPcmCapture } from "./pcm-capture.ts";
 
 export const DEVICE_GONE = "That device isn't available. Choose another one.";
-const NO_PICTURE = "The camera gave no picture, so this recording has sound only.";
 
 /** With the recorder's slices, that makes about two requests a second. */
 const PCM_SEND_SAMPLES = 48_000;
@@ -41,7 +40,6 @@ export class Take {
   #stopped: Promise<unknown> | undefined;
   /** Of a camera take: resolves when the recorder has begun to write, or has stopped. */
   #writing: Promise<unknown> | undefined;
-  #hasChunks = false;
   #pcm: PcmCapture | undefined;
   #blocks: Float32Array[] = [];
   /** Joined blocks that wait for their turn among the uploads. */
@@ -78,7 +76,6 @@ export class Take {
     await this.#firstPicture();
     this.#release();
     await this.#stopped;
-    if (this.#writing && !this.#hasChunks) this.#options.onInterrupted(new Error(NO_PICTURE));
     await this.#uploads.settled();
     if (!this.#failure) return this.#requestFinish();
     await this.discard();
@@ -154,7 +151,6 @@ export class Take {
     recorder.addEventListener("error", ({ error }) => onInterrupted(error), { signal });
     recorder.addEventListener("dataavailable", ({ data }) => {
       if (data.size === 0) return;
-      this.#hasChunks = true;
       // Read in its turn: reading takes time, and a later chunk mustn't overtake.
       this.#upload(async (id) => bridge.appendTake(id, new Uint8Array(await data.arrayBuffer())));
     });

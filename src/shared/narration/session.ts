@@ -111,6 +111,8 @@ export interface CleanupPreview {
 export interface FinishedTake {
   /** Why the take isn't saved yet. It stays open, to be finished again or cancelled. */
   unsaved?: string;
+  /** The camera was recorded, but only the sound could be kept. */
+  lacksPicture?: boolean;
 }
 
 export interface BeginTakeInput {

@@ -98,15 +98,12 @@ export async function cancelTake(takeId: string): Promise<void> {
  */
 export async function finishTake(takeId: string): Promise<FinishedTake> {
   const take = unregister(takeId);
-  const saving = saveTake(take).then(
-    () => ({}),
-    (error) => {
-      // A part that couldn't be written whole fails in other words, and for good.
-      if (!isDiskFull(error)) throw error;
-      register(take);
-      return { unsaved: errorText(error) };
-    },
-  );
+  const saving = saveTake(take).catch((error) => {
+    // A part that couldn't be written whole fails in other words, and for good.
+    if (!isDiskFull(error)) throw error;
+    register(take);
+    return { unsaved: errorText(error) };
+  });
   return beforeQuitting(saving.finally(() => openTakes.has(takeId) || removeParts(take)));
 }
 
@@ -149,18 +146,17 @@ function unregister(takeId: string): OpenTake {
 
 const removeParts = ({ media, pcm }: OpenTake) => Promise.all([media.remove(), pcm?.part.remove()]);
 
-async function saveTake(take: OpenTake): Promise<void> {
+async function saveTake(take: OpenTake): Promise<FinishedTake> {
   const { id, workspace, slug, media } = take;
   const { id: sectionId, text: scriptText, speakerId } = take.section;
   await Promise.all([media.close(), take.pcm?.part.close()]);
   const pcm = take.pcm?.part.size ? take.pcm : undefined;
   if (!pcm && media.size === 0) throw new Error("Nothing was recorded. Check your microphone and try again.");
   requireVideo(workspace, slug);
+  const isReadable = media.size > 0 && (await hasAudioStream(media.file));
+  if (!pcm && !isReadable) throw new Error("That recording is damaged and can't be read. Try again.");
   // A camera that gave no picture leaves the recorder's file empty. What was spoken is kept all the same.
-  const video = take.video && media.size > 0;
-  if ((video || !pcm) && !(await hasAudioStream(media.file))) {
-    throw new Error("That recording is damaged and can't be read. Try again.");
-  }
+  const video = take.video && isReadable;
 
   const paths = narrationPaths(slug).section(sectionId).take(id);
   using files = new StagedFiles(workspace);
@@ -184,6 +180,7 @@ async function saveTake(take: OpenTake): Promise<void> {
       edits: storedEdits(EMPTY_EDITS),
     })),
   );
+  return { lacksPicture: take.video && !video };
 }
 
 /** Raw samples keep the rate that they were captured at. */

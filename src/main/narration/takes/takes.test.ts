@@ -11,6 +11,7 @@ import { transcriptOf } from "./stored-take.ts";
 
 const PARTS = ".ostrel/tmp/narration";
 const SPEECH = tones(2);
+const DAMAGED = new Uint8Array(500).fill(7);
 const rateOf = (wav: string) => fs.readFileSync(wav).readUInt32LE(24);
 
 test("samples reach the take in the order sent, at the rate that they were captured at", async () => {
@@ -59,7 +60,7 @@ test("a take that fails to finish leaves the good take of another window alone",
   using booth = new Booth();
   const silent = await booth.speak({ ...SPEECH, samples: new Float32Array() });
   const short = await booth.speak({ ...SPEECH, samples: new Float32Array(0.2 * RATE) });
-  const damaged = await booth.speak({ ...SPEECH, webm: new Uint8Array(500).fill(7) });
+  const damaged = await booth.speak({ samples: new Float32Array(), words: [], webm: DAMAGED });
   await booth.record(SPEECH);
   const recorded = booth.files("videos/demo/narration");
 
@@ -72,9 +73,13 @@ test("a take that fails to finish leaves the good take of another window alone",
   expect(booth.files(".ostrel/tmp")).toEqual({});
 });
 
-test("a camera take whose recorder wrote nothing keeps its sound", async () => {
+test.each([
+  ["nothing", new Uint8Array()],
+  ["what can't be read", DAMAGED],
+])("a camera take whose recorder wrote %s keeps its sound, and says so", async (_, webm) => {
   using booth = new Booth();
-  await booth.record({ ...SPEECH, webm: new Uint8Array() });
+  const takeId = await booth.speak({ ...SPEECH, webm });
+  expect(await finishTake(takeId)).toEqual({ lacksPicture: true });
   expect(booth.entry()!.take.durationSeconds).toBe(1.4);
   expect(booth.entry()!.take).not.toHaveProperty("video");
 });
