@@ -172,7 +172,7 @@ function StepRow({ step, source, onOpen, onRerecord }: StepRowProps) {
         trigger={<IconButton label="Section actions" icon={<Ellipsis />} className="relative" />}
       >
         <MenuItem onSelect={onOpen}>Open</MenuItem>
-        <MenuItem danger disabled={step.state === "not-recorded"} onSelect={onRerecord}>
+        <MenuItem danger disabled={step.state === "not-recorded" && !hasTake(step)} onSelect={onRerecord}>
           Delete and re-record
         </MenuItem>
       </Menu>

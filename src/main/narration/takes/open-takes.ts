@@ -6,7 +6,7 @@ import type { BeginTakeInput, FinishedTake } from "../../../shared/narration/ses
 import { EMPTY_EDITS, storedEdits } from "../../../shared/narration/take-edits.ts";
 import type { ScriptSection } from "../../../shared/workspace/script.ts";
 import { hasAudioStream, inputArgs, probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
-import type { Workspace } from "../../workspace/index.ts";
+import { existsInside, type Workspace } from "../../workspace/index.ts";
 import { narrationPaths, writablePath } from "../session/files.ts";
 import { beforeQuitting } from "../session/jobs.ts";
 import { sectionFor } from "../session/script.ts";
@@ -48,7 +48,8 @@ export function beginTake(
   const id = `t${Date.now().toString(36)}${randomBytes(2).toString("hex")}`;
   // A place where the take can't be kept is refused now, and not after it was spoken.
   writablePath(workspace, narrationPaths(slug).section(sectionId).take(id).audio);
-  const isRecorded = Boolean(section.take ?? readEntry(workspace, slug, sectionId));
+  const isSaved = section.take && section.audio && existsInside(workspace.root, section.audio);
+  const isRecorded = Boolean(readEntry(workspace, slug, sectionId) ?? isSaved);
   if (isRecorded && !replace) {
     throw new Error("This section already has a recording. Delete it first to record again.");
   }

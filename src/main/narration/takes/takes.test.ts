@@ -84,6 +84,14 @@ test.each([
   expect(booth.entry()!.take).not.toHaveProperty("video");
 });
 
+test("a section whose take has lost its sound is free to be recorded", async () => {
+  using booth = new Booth();
+  const take = { id: "t0", scriptText: "As written.", recordedAt: "then" };
+  booth.changeSection("one", { text: "As spoken.", audio: "assets/audio/demo-one.mp3", take });
+  await finishTake(await booth.speak(SPEECH));
+  expect(booth.entry()).toMatchObject({ scriptText: "As written.", take: { durationSeconds: 1.4 } });
+});
+
 test("a full disk rejects that write, the later ones and the finish", async () => {
   using booth = new Booth();
   const takeId = await booth.speak(SPEECH);
