@@ -42,13 +42,15 @@ export const copyFrom =
 
 /**
  * The path of a generated file whose fixed name is written again and again. The file there may be the user's own if it
- * was moved there, lies in a linked folder outside the workspace, or lacks the file that the app always writes `beside`
- * it; then a taken name is counted on.
+ * was moved there, or lacks the file that the app always writes `beside` it. One that has no such file may be theirs if
+ * it lies in a linked folder outside the workspace. Then a taken name is counted on.
  */
 export function generatedPath({ root, db, closed }: Workspace, rel: string, beside?: string): string {
   const reviewOf = (file: string) => (closed ? null : db.getReview(file));
-  const isMarked = !beside || (existsInside(root, beside) && !reviewOf(beside));
-  if (isMarked && !reviewOf(rel)?.movedFrom && leadsInside(root, path.posix.dirname(rel))) return rel;
+  const isOurs = beside
+    ? existsInside(root, beside) && !reviewOf(beside)
+    : leadsInside(root, path.posix.dirname(rel));
+  if (isOurs && !reviewOf(rel)?.movedFrom) return rel;
   return toRel(root, freeName(resolveInside(root, rel)));
 }
 

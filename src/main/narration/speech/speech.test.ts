@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { hasLinks } from "../../../../tests/system.ts";
 import { cut, failure, type ScriptedAnswer } from "../../../../local-service/index.ts";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
 import type { ScriptSection, Speaker } from "../../../shared/workspace/script.ts";
@@ -205,4 +206,14 @@ test("a sound of the user's own that has a narration's name stays", async () => 
   workspace.writeText(TIMES, "null");
   expect((await narrate()).sections[0]!.audio).toBe("assets/audio/demo-s1-3.mp3");
   expect(workspace.readText(AUDIO)).toBe("song");
+});
+
+test.runIf(hasLinks)("a new narration replaces the old one where assets lie on another disk", async () => {
+  const { narrate, file } = await withScript();
+  fs.mkdirSync(file("assets"), { recursive: true });
+  const elsewhere = `${file(".")}-assets`;
+  fs.renameSync(file("assets"), elsewhere);
+  fs.symlinkSync(elsewhere, file("assets"));
+  for (const _ of [1, 2]) expect((await narrate()).sections[0]!.audio).toBe(AUDIO);
+  fs.rmSync(elsewhere, { recursive: true });
 });
