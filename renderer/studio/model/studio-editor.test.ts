@@ -334,6 +334,15 @@ test.each([
   expect(ids(editor.state.manifest)).not.toContain(id);
 });
 
+test("the track with the only clips of a scene stays, like its last clip", () => {
+  const video = new Video();
+  video.focusStack = ["s"];
+  const { editor } = video;
+  editor.addTrack();
+  expect([editor.deleteTrack("in"), editor.deleteTrack("track")]).toEqual([false, true]);
+  expect([editor.remove("d"), editor.remove("c")]).toEqual([true, false]);
+});
+
 test("a scene is cut to what is left in it, in the same step", () => {
   const video = new Video();
   video.focusStack = ["s"];

@@ -1,4 +1,4 @@
-import { listAllClips, type VideoManifest } from "../../../src/shared/schema/browser.ts";
+import { listAllClips, listClips, type VideoManifest } from "../../../src/shared/schema/browser.ts";
 import type { StudioChanges, StudioSaveResult } from "../../../src/shared/studio-protocol.ts";
 import {
   addTrack,
@@ -139,7 +139,15 @@ export class StudioEditor extends Store<EditorState> {
     );
 
   readonly deleteTrack = (trackId: string): boolean =>
-    this.#edit(this.#onTracks((manifest) => deleteTrack({ manifest, trackId })));
+    this.#edit(
+      this.#onTracks((manifest) => {
+        const edited = deleteTrack({ manifest, trackId });
+        if (listClips(manifest).length > 0 && listClips(edited).length === 0) {
+          throw new Error("Cannot delete the last clip");
+        }
+        return edited;
+      }),
+    );
 
   /** Changes a clip's whole props, at whatever depth it lies, from what they are by now. */
   readonly setProps = (

@@ -97,7 +97,9 @@ export class StudioScreen {
 
   readonly removeSelection = (): void => {
     const clipId = this.#editableSelection("delete");
-    if (clipId && this.editor.remove(clipId)) this.focus.select(null);
+    if (clipId === null) return;
+    if (this.editor.remove(clipId)) this.focus.select(null);
+    else toast("The last clip can't be deleted.");
   };
 
   /** The selected clip, unless its track is locked; then a notice says why nothing happens. */

@@ -226,14 +226,17 @@ test("edits tracks where they stand", async () => {
     .getByRole("dialog", { name: "Delete “Titles”?" })
     .getByRole("button", { name: "Delete track" })
     .click();
+  await timeline.getByRole("button", { name: "Add track" }).click();
   await choose("Narration", "Delete track");
   await page.getByRole("dialog").getByRole("button", { name: "Delete track" }).click();
+  for (const last of ["clips", "track"]) {
+    await timeline.getByText("A - roll").click({ button: "right" });
+    const remove = page.getByRole("menuitem", { name: `Delete (last ${last})` });
+    expect(await remove.getAttribute("aria-disabled")).toBe("true");
+    await page.keyboard.press("Escape");
+    if (last === "clips") await choose("track", "Delete track");
+  }
   expect(await tracks()).toEqual([["A - roll", undefined]]);
-  await timeline.getByText("A - roll").click({ button: "right" });
-  expect(
-    await page.getByRole("menuitem", { name: "Delete (last track)" }).getAttribute("aria-disabled"),
-  ).toBe("true");
-  await page.keyboard.press("Escape");
 
   // Compact minimises every lane, and leaves each its own state.
   const lane = timeline.getByRole("group", { name: "A - roll" });

@@ -78,6 +78,7 @@ export function TrackLabels({ rows, previews, editTrack, deleteTrack, ...props }
   const [deletedId, setDeletedId] = useState<string | null>(null);
   const closeDetails = useCallback(() => setDetailsId(null), []);
   const closeDelete = useCallback(() => setDeletedId(null), []);
+  const filled = rows.filter(({ track }) => track.clips.length > 0);
   const trackOf = (id: string | null) => rows.find(({ track }) => track.id === id)?.track;
   return (
     <div className="sticky left-0 z-10 border-r border-line bg-panel">
@@ -94,7 +95,9 @@ export function TrackLabels({ rows, previews, editTrack, deleteTrack, ...props }
           isLocked={isLocked}
           isHidden={isHidden}
           isSetAside={isSetAside}
-          isLast={rows.length === 1}
+          last={
+            rows.length === 1 ? "track" : filled.length === 1 && filled[0]!.track === track ? "clips" : null
+          }
           compact={props.collapsed}
           editable={props.editable}
           onToggleLocked={props.onToggleLocked}
@@ -118,8 +121,8 @@ interface TrackLabelProps
   id: string;
   description: string | undefined;
   icon: LucideIcon;
-  /** The level has no other track. */
-  isLast: boolean;
+  /** What the level would be left without. */
+  last: "track" | "clips" | null;
   /** Every lane is minimised: this one has no say. */
   compact: boolean;
   toggleMinimised: (trackId: string) => void;
@@ -129,18 +132,7 @@ interface TrackLabelProps
 
 /** It knows nothing of the track's clips, so that it isn't drawn anew while they are dragged. */
 const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
-  const {
-    id,
-    title,
-    icon: Icon,
-    stateKey,
-    isMinimised,
-    isLocked,
-    isHidden,
-    editable,
-    compact,
-    isLast,
-  } = props;
+  const { id, title, icon: Icon, stateKey, isMinimised, isLocked, isHidden, editable, compact, last } = props;
   const toggleLocked = () => props.onToggleLocked(stateKey);
   const toggleHidden = () => props.onToggleHidden(stateKey);
   const [isRenaming, setRenaming] = useState(false);
@@ -169,10 +161,10 @@ const TrackLabel = memo(function TrackLabel(props: TrackLabelProps) {
       <MenuItem
         icon={<Trash2 />}
         danger
-        disabled={!editable || isLocked || isLast}
+        disabled={!editable || isLocked || last !== null}
         onSelect={() => props.remove(id)}
       >
-        {isLast ? "Delete (last track)" : "Delete track"}
+        {last ? `Delete (last ${last})` : "Delete track"}
       </MenuItem>
     </>
   );
