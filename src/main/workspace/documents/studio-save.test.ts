@@ -105,6 +105,13 @@ it("keeps a clip's own keys, their order and its props wherever the clip is move
   expect(Object.keys(tracks[0].clips[1])).toEqual(Object.keys(clip("x", { props: 1 })));
 });
 
+it("saves the tracks of a video that has no clips yet", () => {
+  const tracks = [{ id: "main", clips: [] }];
+  fs.writeFileSync(manifestPath, JSON.stringify({ ...stored, tracks }));
+  expect(save({ ...timeline, tracks: [...tracks, { id: "track", clips: [] }] })).toEqual({ ok: true });
+  expect(read().tracks).toEqual([...tracks, { id: "track", clips: [] }]);
+});
+
 it("turns a scene into a component and the list of older files into clips", () => {
   const { tracks, ...settings } = stored;
   const older = tracks.map(({ clips, ...track }) => ({ ...track, scenes: clips }));

@@ -188,15 +188,14 @@ function withProps(value: unknown, overrides: Overrides, found: Set<string>): un
 function saveTimeline(manifestPath: string, edited: VideoManifest, overrides: Record<string, unknown>): void {
   const props = cloneOverrides(overrides);
   const timeline = parseOrRefuse(edited);
+  const stored = readStored(manifestPath);
+  const clips = indexFileClips(stored.tracks);
   const errors = validateUniqueClipIds(timeline);
-  if (listClips(timeline).length === 0) errors.push(NO_CLIP);
+  // A video that was begun blank has none yet.
+  if (listClips(timeline).length === 0 && clips.size > 0) errors.push(NO_CLIP);
   if (errors.length > 0) throw new Refused(...errors);
 
-  const stored = readStored(manifestPath);
-  const tracks = mergeTracks(timeline.tracks, stored.tracks, {
-    clips: indexFileClips(stored.tracks),
-    overrides: props,
-  });
+  const tracks = mergeTracks(timeline.tracks, stored.tracks, { clips, overrides: props });
   const ids = new Set(listAllClips(timeline).map((clip) => clip.id));
   const unknown = [...props.keys()].find((id) => !ids.has(id));
   if (unknown !== undefined) throw new Refused(unknownClip(unknown));
