@@ -111,8 +111,12 @@ describe("a number field", () => {
     expect(await reported(page)).toEqual([15]);
     await show(page, size(5));
     await drag(page, "Size", [[2, 0]]);
-    await press(page, ["#7"]);
-    expect(await field.inputValue()).toBe("7");
+    await press(page, ["#72"]);
+    expect(await field.inputValue()).toBe("72");
+    // Now the pointer selects digits: here all that stand left of it.
+    await drag(page, "Size", [[-300, 0]]);
+    await press(page, ["#9"]);
+    expect(await field.inputValue()).toBe("9");
     expect(await reported(page)).toEqual([]);
   });
 });

@@ -73,7 +73,8 @@ export function NumberField({
 
   const drag = useRef({ position: 0, last: 0 });
   const scrub = usePointerScrub<HTMLInputElement>({
-    disabled,
+    // With the keyboard in it, the pointer selects digits.
+    disabled: disabled || typed !== undefined,
     onStart: () => {
       drag.current = { position: value, last: value };
     },

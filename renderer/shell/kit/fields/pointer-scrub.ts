@@ -105,8 +105,13 @@ export function usePointerScrub<Target extends HTMLElement>(options: PointerScru
   return { ref, active, handlers };
 }
 
-const isAtScreenEdge = ({ screenX, screenY }: PointerEvent) =>
-  screenX <= 0 || screenY <= 0 || screenX >= screen.width - 1 || screenY >= screen.height - 1;
+/** Pointer positions are counted from the first screen, wherever the window is. */
+function isAtScreenEdge({ screenX, screenY }: PointerEvent): boolean {
+  const { availLeft, availTop, availWidth, availHeight } = screen as Screen &
+    Record<"availLeft" | "availTop", number>;
+  const [x, y] = [screenX - availLeft, screenY - availTop];
+  return x <= 0 || y <= 0 || x >= availWidth - 1 || y >= availHeight - 1;
+}
 
 async function lock(element: HTMLElement, press: Press) {
   press.lock = "wanted";
