@@ -49,14 +49,16 @@ export interface AudioSectionProps extends Pick<InspectorProps, "ancestors" | "o
 /** The clip's audio dials. They always show what is heard: without dials of its own, those of a scene around it. */
 export function AudioSection({ props, ancestors, onSettle, onChange }: AudioSectionProps) {
   const isStored = Object.hasOwn(props, CLIP_AUDIO_PROP);
-  const inherited = isStored ? null : inheritedClipAudio(ancestors);
+  const around = inheritedClipAudio(ancestors);
+  const inherited = isStored ? null : around;
   const settingsOf = (stored: unknown) => readClipAudio(stored) ?? inherited?.settings ?? CLIP_AUDIO_NEUTRAL;
 
   const edit = useRestingEdit<ClipAudioSettings>(
     (dials) =>
       onChange((stored) => {
         const settings = { ...settingsOf(stored), ...dials };
-        return isNeutral(settings) ? null : settings;
+        // Without dials of its own the clip has those around it, so there neutral ones are kept.
+        return isNeutral(settings) && !around ? null : settings;
       }),
     onSettle,
   );
@@ -80,7 +82,10 @@ export function AudioSection({ props, ancestors, onSettle, onChange }: AudioSect
             variant="ghost"
             size="sm"
             disabled={!isStored && !edit.changes}
-            onClick={() => edit.changeNow(CLIP_AUDIO_NEUTRAL)}
+            onClick={() => {
+              edit.settle();
+              onChange(() => null);
+            }}
           >
             Reset
           </Button>

@@ -115,6 +115,12 @@ describe("audio dials", () => {
       .poll(async () => (await props(page, "answer"))._audio)
       .toMatchObject({ gain: 0, rumbleHz: 80 });
     await page.getByText("Using the audio settings").waitFor({ state: "detached" });
+    await page.getByLabel("Rumble").dblclick();
+    await expect
+      .poll(async () => (await props(page, "answer"))._audio)
+      .toMatchObject({ gain: 0, rumbleHz: 0 });
+    await page.getByRole("region", { name: "Audio" }).getByRole("button", { name: "Reset" }).click();
+    await page.getByText("Using the audio settings").waitFor();
   });
 
   test("are shown as chosen, and always while in use", async () => {
