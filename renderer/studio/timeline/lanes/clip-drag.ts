@@ -100,15 +100,17 @@ export function useClipDrag(options: ClipDragOptions) {
     preview(held, event);
   });
 
-  const cancel = useEffectEvent(() => {
-    if (grab.current?.state !== "dragging") return;
+  /** Returns whether there was a drag. */
+  const cancel = useEffectEvent((): boolean => {
+    if (grab.current?.state !== "dragging") return false;
     grab.current.state = "cancelled";
     end(false);
+    return true;
   });
 
   useEffect(() => {
-    // Before the screen's own shortcuts hear of it, the drag is over.
-    const onKeyDown = (event: KeyboardEvent) => event.key === "Escape" && cancel();
+    // The drag is over before the screen's own shortcuts hear of the key, which then isn't theirs.
+    const onKeyDown = (event: KeyboardEvent) => event.key === "Escape" && cancel() && event.preventDefault();
     const listening = new AbortController();
     const { signal } = listening;
     addEventListener("pointermove", (event) => move(event), { signal });
