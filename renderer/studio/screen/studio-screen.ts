@@ -1,6 +1,6 @@
 import { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import { allClipPlacementsFromManifest, type Clip } from "../../../src/shared/schema/browser.ts";
-import { focusStackOf, trackKey } from "../../../src/shared/timeline/index.ts";
+import { focusStackOf, trackKey, tracksAtFocus } from "../../../src/shared/timeline/index.ts";
 import { api } from "../../api.ts";
 import { reportTyped, toast } from "../../shell/kit/index.ts";
 import { showEditor, StudioEditor } from "../model/index.ts";
@@ -85,6 +85,18 @@ export class StudioScreen {
     // The selected clip may lie on a level that was left.
     const focusStack = type === "scene" ? undefined : focusStackOf({ manifest, sceneId: clipId });
     if (this.focus.open(clipId, type, focusStack)) this.stage.playback.seek(0);
+  };
+
+  readonly addTrack = (): boolean => {
+    const { editor, focus, layout } = this;
+    if (!editor.addTrack()) return false;
+    const { focusStack } = focus.state;
+    const { id: trackId } = tracksAtFocus({ manifest: editor.state.manifest, focusStack }).at(-1)!;
+    // An earlier track of the same id may have been hidden or locked before it went.
+    const key = trackKey({ scenePath: focusStack, trackId });
+    if (layout.state.hiddenTracks.has(key)) layout.toggleHidden(key);
+    if (layout.state.lockedTracks.has(key)) layout.toggleLocked(key);
+    return true;
   };
 
   readonly duplicateSelection = (): void => {

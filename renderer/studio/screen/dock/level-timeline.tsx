@@ -50,7 +50,7 @@ export function LevelTimeline({ screen, level, previews, problems }: LevelTimeli
       previewTrim={editor.previewTrim}
       previewTrimStart={editor.previewTrimStart}
       onDragEnd={editor.endDrag}
-      addTrack={editor.addTrack}
+      addTrack={screen.addTrack}
       editTrack={editor.editTrack}
       deleteTrack={editor.deleteTrack}
       previews={previews}
