@@ -106,6 +106,7 @@ const LevelAction = memo(function LevelAction({
         size="sm"
         icon={<ArrowLeft />}
         tooltip="Leave the isolated clip (Esc)"
+        className="min-w-0 shrink!"
         onClick={onBack}
       >
         <span className="truncate">Back to {backTitle}</span>
