@@ -1,4 +1,5 @@
 import "./stage.css";
+import { reportBlockedLoads } from "./blocked-loads.ts";
 import { listenToHost } from "./host.ts";
 import { queueMessage } from "./messages.ts";
 import { installModuleRegistry } from "./modules/load.ts";
@@ -9,6 +10,7 @@ import { openDrawingRoot } from "./view/draw.tsx";
 
 openDrawingRoot(document.getElementById("root")!);
 installModuleRegistry();
+reportBlockedLoads();
 
 window.addEventListener(
   "error",

@@ -244,6 +244,23 @@ test.each([
     ]),
   ),
   [
+    "says which picture is on the web",
+    `import { Img } from "ostrel/media"; export default () => <Img src="https://photos.example/a.jpg?w=9" />;`,
+    "https://photos.example/a.jpg?w=9 is on the web, and a film shows only files of its workspace.",
+  ],
+  [
+    "says that components fetch nothing",
+    `import { useEffect } from "react"; import { continueRender, delayRender } from "ostrel"; import { staticFile } from "ostrel/media";
+     export default () => {
+       useEffect(() => {
+         const handle = delayRender("data");
+         fetch(staticFile("assets/data.json")).catch(() => continueRender(handle));
+       }, []);
+       return null;
+     }`,
+    "Components can't fetch anything (assets/data.json).",
+  ],
+  [
     "says which photo was only half copied",
     `import { staticFile } from "ostrel/media"; export default () => <img src={staticFile("assets/half.jpg")} />;`,
     "half.jpg is incomplete: only a part of it was copied. Copy it again.",
