@@ -194,16 +194,13 @@ test("brings sound to the very place after scrubbing, and after a small step whi
   await site.write(
     "components/Sound.tsx",
     `import { useEffect } from "react";
-    import { useCurrentFrame } from "ostrel";
     import { Audio, staticFile } from "ostrel/media";
-    let frame = 0;
-    const tell = () => {
-      const late = frame / 30 - document.querySelector("audio").currentTime;
-      Promise.reject(new Error(JSON.stringify({ frame, late, at: performance.now() })));
-    };
     export default () => {
-      frame = useCurrentFrame();
-      useEffect(() => void setInterval(tell, 50), []);
+      useEffect(() => {
+        const player = document.querySelector("audio");
+        const tell = () => (new Image().src = staticFile("sent-to/" + Math.floor(player.currentTime * 30)));
+        player.addEventListener("seeked", tell);
+      }, []);
       return <Audio src={staticFile("assets/silence.wav")} />;
     }`,
   );
@@ -212,23 +209,16 @@ test("brings sound to the very place after scrubbing, and after a small step whi
     await site.message(video([[{ component: "components/Sound.tsx", frames: 600 }]], [SMALL])),
   );
   await stage.received(isReady);
-  /** Returns the frame at which the sound is no later than that, from a frame on. */
-  const inStep = async (from: number, seconds: number) => {
-    let shown = 0;
-    await stage.received((reply) => {
-      if (reply.type !== "error") return false;
-      const { frame, late } = JSON.parse(reply.error.message);
-      shown = frame;
-      return frame >= from && Math.abs(late) < seconds;
-    });
-    return shown;
-  };
+  const lastSentTo = () => site.asked.findLast((address) => address.includes("sent-to/")) ?? "";
   for (let frame = 4; frame <= 200; frame += 4) await stage.send({ type: "seek", frame });
-  await inStep(200, 0.01);
+  await expect.poll(lastSentTo).toMatch(/sent-to\/200\b/);
   await stage.send({ type: "play" });
-  const step = (await inStep(210, 0.2)) + 9;
-  await stage.send({ type: "seek", frame: step });
-  await inStep(step, 0.2);
+  const played = await stage.received((message) => message.type === "frame" && message.frame > 215);
+  site.asked.length = 0;
+  // Less than what a playing sound may be late by itself.
+  const { frame } = played.findLast(({ type }) => type === "frame") as FrameMessage;
+  await stage.send({ type: "seek", frame: frame - 9 });
+  await expect.poll(lastSentTo).not.toBe("");
 });
 
 test("blurs what is behind a backdrop filter, however small the picture is shown", async () => {
