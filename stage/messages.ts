@@ -4,7 +4,13 @@ import { assetBase, setAssetBase } from "./engine/media/source.ts";
 import { post } from "./host.ts";
 import { keepUnchanged } from "./keep-unchanged.ts";
 import { loadModules } from "./modules/load.ts";
-import { describeThrown, reportFrame, reportPreviewStatus, reportStageError } from "./reports.ts";
+import {
+  describeThrown,
+  reportFrame,
+  reportPreviewStatus,
+  reportStageError,
+  takeBackErrors,
+} from "./reports.ts";
 import { state } from "./state.ts";
 import { draw } from "./view/draw.tsx";
 import { pause, play, seek } from "./view/playback.ts";
@@ -32,9 +38,11 @@ async function handle(message: HostMessage): Promise<void> {
       break;
     case "update":
       await update(message);
+      takeBackErrors();
       break;
     case "view":
       state.view = keepUnchanged(state.view, message.view);
+      takeBackErrors();
       break;
     case "seek":
       seek(Math.max(0, Math.round(message.frame)));

@@ -15,7 +15,8 @@ beforeAll(async () => {
     "components/Odd.tsx",
     `import { useCurrentFrame } from "ostrel";
     export default function Odd({ fault }: { fault: string }) {
-      if (useCurrentFrame() % 2) throw new Error(fault);
+      const frame = useCurrentFrame();
+      if (frame % 2) throw new Error(\`\${fault} at \${frame}\`);
       return null;
     }`,
   );
@@ -51,13 +52,27 @@ test("answers a load, seeks within the video, and reports a fault once until its
     said.push(...(await stage.settled()));
   }
   const faults = said.flatMap((reply) => (reply.type === "error" ? reply.error : []));
-  expect(faults).toMatchObject([{ message: "Odd", frame: 13, clipId: "t0c0", module: "components/Odd.tsx" }]);
+  expect(faults).toMatchObject([
+    { message: "Odd at 13", frame: 13, clipId: "t0c0", module: "components/Odd.tsx" },
+  ]);
   await stage.send({ type: "update", modules: message.modules });
   await stage.received(({ type }) => type === "error");
-  // Other props are another try, also at the same frame.
+  // Other props are another try, also at the same frame. So is another length.
   const propOverrides = { t0c0: { fault: "Still odd" } };
   await stage.send({ type: "view", view: { ...message.view, propOverrides } });
-  await stage.received((reply) => reply.type === "error" && reply.error.message === "Still odd");
+  const taken = await stage.received(
+    (reply) => reply.type === "error" && reply.error.message === "Still odd at 39",
+  );
+  expect(taken).toContainEqual({
+    type: "errorGone",
+    error: expect.objectContaining({ message: "Odd at 39" }),
+  });
+  const { manifest } = await site.message(
+    video([[{ component: "components/Odd.tsx", frames: 50 }]], [SMALL]),
+  );
+  await stage.send({ type: "update", manifest });
+  await stage.received(({ type }) => type === "errorGone");
+  await stage.received(({ type }) => type === "error");
 });
 
 test("skips a module that hung the page, until a new version of it comes", async () => {

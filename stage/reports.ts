@@ -1,7 +1,7 @@
-import { componentPositions } from "../src/shared/component-problems.ts";
+import { componentPositions, problemKey } from "../src/shared/component-problems.ts";
 import { clamp } from "../src/shared/base/numbers.ts";
 import { isComponentClip } from "../src/shared/schema/manifest.ts";
-import { listAllClips } from "../src/shared/schema/placements.ts";
+import { allClipPlacementsFromManifest, listAllClips } from "../src/shared/schema/placements.ts";
 import type { StageError } from "../src/shared/stage-protocol.ts";
 import { post } from "./host.ts";
 import { plainMessage } from "./react-messages.ts";
@@ -26,7 +26,8 @@ export function reportPreviewStatus(): void {
   else post({ type: "previewStatus", state: "ready" });
 }
 
-const reported = new Set<string>();
+/** By their keys, with the clips that they came from as those were. */
+const reported = new Map<string, { error: StageError; origin: string }>();
 const inRenderMode: StageError[] = [];
 
 /** Modules whose next version is on its way. What the old one still draws wrong is nobody's business any more. */
@@ -37,16 +38,43 @@ export function reportStageError(problem: StageError): void {
   const module = problem.module ?? componentPositions(problem.stack ?? "")[0]?.module;
   if (module !== undefined && problem.kind === "render" && outgoing.has(module)) return;
   const error = module === undefined ? problem : { ...problem, module };
-  const key = [error.kind, error.module, error.clipId, error.message].map((part) => part ?? "").join("|");
+  const key = problemKey(error);
   if (reported.has(key)) return;
-  reported.add(key);
+  reported.set(key, { error, origin: originOf(error) });
   if (RENDER_MODE) inRenderMode.push(error);
   post({ type: "error", error });
 }
 
 /** A module that is loaded again may report its problems again. */
 export function forgetErrorsOf(module: string): void {
-  for (const key of reported) if (key.includes(`|${module}|`)) reported.delete(key);
+  for (const key of reported.keys()) if (key.includes(`|${module}|`)) reported.delete(key);
+}
+
+/** Takes back the errors of clips that have other props or another length now, or are no longer there. */
+export function takeBackErrors(): void {
+  for (const [key, { error, origin }] of reported) {
+    if (originOf(error) === origin) continue;
+    reported.delete(key);
+    post({ type: "errorGone", error });
+  }
+}
+
+/** All that an error may depend on in its clip; in every clip of its component, when it names none. */
+function originOf({ clipId, module }: StageError): string {
+  const { manifest, componentMap, view } = state;
+  const clips = manifest ? allClipPlacementsFromManifest(manifest) : [];
+  const own = clips.filter(({ clip }) =>
+    clipId === undefined
+      ? isComponentClip(clip) && componentMap[clip.component] === module
+      : clip.id === clipId,
+  );
+  return JSON.stringify(
+    own.map(({ clip, ancestors }) => [
+      isComponentClip(clip) && clip.component,
+      clip.durationInFrames,
+      [...ancestors, clip].map(({ id, props }) => ({ ...props, ...view.propOverrides[id] })),
+    ]),
+  );
 }
 
 /** Every problem since the page loaded, in render mode. */

@@ -1,4 +1,5 @@
 /** Where in a component an error happened, and which failures are the compiler's own. */
+import type { StageError } from "./stage-protocol.ts";
 import type { ModuleId } from "./studio-protocol.ts";
 
 // ── Where a component's error happened ──────────────────────────────────────────────────────────────────
@@ -32,6 +33,10 @@ export function componentPositions(stack: string): StackPosition[] {
   }
   return positions;
 }
+
+/** The same for problems that differ only in a number, such as one that follows the frame. */
+export const problemKey = ({ kind, module, clipId, message }: StageError): string =>
+  [kind, module, clipId, message.replace(/\d+(\.\d+)?/g, "0")].map((part) => part ?? "").join("|");
 
 // ── When the compiler itself fails ──────────────────────────────────────────────────────────────────────
 

@@ -102,6 +102,8 @@ export type StageReply =
   | { type: "heartbeat" }
   | FrameMessage
   | { type: "error"; error: StageError }
+  /** What an error came from has changed or gone. If it is still there, it is met and told again. */
+  | { type: "errorGone"; error: StageError }
   | { type: "moduleOk"; module: string }
   | PreviewStatusMessage;
 

@@ -16,6 +16,7 @@ import {
   delayRender,
   useAbsoluteFrame,
   useSceneId,
+  useSequenceDuration,
   useVideoConfig,
 } from "../engine/core/index.ts";
 import type { Components } from "../engine/transitions/index.ts";
@@ -52,8 +53,11 @@ function clipComponentFor(text: string): ComponentType<Props> {
 function wrap(text: string, moduleId: string | undefined, module: LoadedModule | undefined) {
   const Content = module?.component;
   function Clip(props: Props) {
-    // Kept between frames: a component that doesn't ask for the frame isn't drawn again.
-    const content = useMemo(() => Content && <Content {...props} />, [props]);
+    const length = useSequenceDuration();
+    // Kept between frames: a component that doesn't ask for the frame isn't drawn again. One that has failed is tried
+    // again with other props, and with another length.
+    // oxlint-disable-next-line react/exhaustive-deps
+    const content = useMemo(() => Content && <Content {...props} />, [props, length]);
     const clipId = useSceneId();
     const frame = useAbsoluteFrame();
     if (!module) return <MissingComponent text={text} moduleId={moduleId} clipId={clipId} frame={frame} />;

@@ -12,9 +12,8 @@ test("a component is broken and mended while its video is open, and an endless l
   await using app = await startOstrel();
   const page = await app.window();
   await app.signIn();
-  const video = new StudioVideo(app, [
-    { id: "main", clips: [card("field", { component: "../../components/Field.tsx" })] },
-  ]);
+  const component = "../../components/Field.tsx";
+  const video = new StudioVideo(app, [{ id: "main", clips: [card("field", { component })] }]);
   video.component("Field", filled("#00f"));
   await video.open(page);
   const colour = () => stageColour(page);
@@ -27,6 +26,14 @@ test("a component is broken and mended while its video is open, and an endless l
   video.component("Field", filled("#0f0"));
   await page.getByText("No problems").waitFor();
   await expect.poll(colour).toBe("0,255,0");
+
+  video.component(
+    "Field",
+    filled("#0f0", `if (arguments[0].title === "field") throw new Error("No field");`),
+  );
+  await page.getByText("No field").waitFor();
+  video.write({ tracks: [{ id: "main", clips: [card("field", { component, props: { title: "Sea" } })] }] });
+  await page.getByText("No problems").waitFor();
 
   video.component("Field", filled("#0f0", "for (;;);"));
   await page.getByRole("heading", { name: "The preview stopped responding" }).waitFor();

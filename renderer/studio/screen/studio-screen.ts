@@ -20,6 +20,7 @@ export class StudioScreen {
   readonly editor: StudioEditor;
   readonly stage = new StageHost({
     onError: (error) => void api.studio.reportError(error).catch(() => {}),
+    onErrorGone: (error) => void api.studio.errorGone(error).catch(() => {}),
     onModuleOk: (module) => void api.studio.moduleOk(module).catch(() => {}),
     onHang: (module) => void api.studio.reportHang(module).catch(() => {}),
   });

@@ -31,6 +31,7 @@ export interface StageContent {
 /** What the stage says of its components. */
 export interface StageListener {
   onError(error: StageError): void;
+  onErrorGone?(error: StageError): void;
   /** A component has loaded without an error. */
   onModuleOk?(module: string): void;
   onHang?(module: string | undefined): void;
@@ -128,6 +129,8 @@ export class StageHost extends Store<StageState> {
         return this.playback.report(message);
       case "error":
         return this.#listener.onError(message.error);
+      case "errorGone":
+        return this.#listener.onErrorGone?.(message.error);
       case "moduleOk":
         return this.#listener.onModuleOk?.(message.module);
       case "previewStatus":

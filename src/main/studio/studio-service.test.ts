@@ -229,6 +229,9 @@ test("finds the line of the source where a component failed, and forgets it once
     },
   ]);
 
+  session.errorGone(report);
+  expect(updates.at(-1)!.diagnostics).toEqual([]);
+  session.reportRuntime(report);
   await after(() => write(TITLE, component("Fixed", 'import { ink } from "./ink";')));
   expect(session.diagnostics()).toEqual([]);
 });

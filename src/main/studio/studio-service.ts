@@ -26,6 +26,9 @@ import { ComponentCompiler, isAmong } from "./compiler.ts";
 const COMPILING = { kind: "compiling", message: "Updating preview…" } as const;
 const CHANGE_FAILED = "change:failed";
 
+const runtimeId = ({ kind, module, clipId, message }: StageError): string =>
+  `${kind}:${module ?? "stage"}:${clipId ?? ""}:${message.slice(0, 120)}`;
+
 /**
  * Keeps one video compiled, and pushes what changes with the workspace's files. `open` returns the whole
  * state; whoever holds it stays up to date by laying each update over it.
@@ -147,6 +150,10 @@ export class StudioSession {
     if (this.#runtime.has(diagnostic.id)) return;
     this.#runtime.set(diagnostic.id, diagnostic);
     this.#send();
+  }
+
+  errorGone(error: StageError): void {
+    if (this.#runtime.delete(runtimeId(error))) this.#send();
   }
 
   /** The stage has loaded the component without an error. */
@@ -274,13 +281,14 @@ export class StudioSession {
     }
   }
 
-  #toRuntimeDiagnostic({ kind, message, stack, module, clipId, frame }: StageError): Diagnostic {
+  #toRuntimeDiagnostic(error: StageError): Diagnostic {
+    const { kind, message, stack, module, clipId, frame } = error;
     const place = componentPositions(stack ?? "")
       .values()
       .map((position) => this.#compiler.mapPosition(position.module, position.line, position.column))
       .find((position) => position !== null);
     return {
-      id: `${kind}:${module ?? "stage"}:${clipId ?? ""}:${message.slice(0, 120)}`,
+      id: runtimeId(error),
       severity: "error",
       source: kind,
       message,

@@ -172,6 +172,7 @@ const API_METHODS = {
     close: request("studio:close"),
     save: request("studio:save"),
     reportError: request("studio:reportError"),
+    errorGone: request("studio:errorGone"),
     reportHang: request("studio:reportHang"),
     moduleOk: request("studio:moduleOk"),
     onUpdate: event("studio:update"),

@@ -210,6 +210,7 @@ export interface Requests {
   "studio:close": () => void;
   "studio:save": (slug: string, changes: StudioChanges) => StudioSaveResult;
   "studio:reportError": (error: StageError) => void;
+  "studio:errorGone": (error: StageError) => void;
   "studio:reportHang": (module?: string) => void;
   "studio:moduleOk": (module: string) => void;
   "studio:nodePreviews": (slug: string, formatId: string, clipIds: string[]) => void;

@@ -1,3 +1,4 @@
+import { problemKey } from "../../../shared/component-problems.ts";
 import type { StageError } from "../../../shared/stage-protocol.ts";
 
 /** A file name that every system takes. */
@@ -13,7 +14,7 @@ export function defaultExportName({ title, formatId }: { title: string; formatId
 export function describeErrors(errors: readonly StageError[]): string {
   const distinct = new Map<string, StageError>();
   for (const error of errors.toSorted((a, b) => (a.frame ?? 0) - (b.frame ?? 0))) {
-    const key = [error.module, error.clipId, error.message].join("|");
+    const key = problemKey(error);
     if (!distinct.has(key)) distinct.set(key, error);
   }
   return [...distinct.values()]

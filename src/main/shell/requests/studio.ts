@@ -34,6 +34,7 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"stud
   },
 
   "studio:reportError": ({ window }, error) => studioSessionForWindow(window.id)?.reportRuntime(error),
+  "studio:errorGone": ({ window }, error) => studioSessionForWindow(window.id)?.errorGone(error),
   "studio:moduleOk": ({ window }, module) => studioSessionForWindow(window.id)?.moduleOk(module),
   "studio:reportHang": ({ window }, module) => reportHang(window.id, module),
 
