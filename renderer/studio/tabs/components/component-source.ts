@@ -20,8 +20,7 @@ export class ComponentSource extends Store<SourceState> {
   readonly #reads = new LatestRequest();
 
   constructor(workspaceId: string, path: string) {
-    const kept = keptEdits(workspaceId);
-    const { disk = null, draft = "" } = kept?.path === path ? kept : {};
+    const { disk = null, draft = "" } = keptEdits(workspaceId).find((kept) => kept.path === path) ?? {};
     super({ disk, draft, conflict: null, saving: false });
     this.#workspaceId = workspaceId;
     this.path = path;
@@ -30,8 +29,11 @@ export class ComponentSource extends Store<SourceState> {
   protected override set(state: SourceState): void {
     const wasUnsaved = this.isUnsaved;
     super.set(state);
-    const edits = this.isUnsaved ? { path: this.path, disk: state.disk, draft: state.draft } : null;
-    if (edits || wasUnsaved) remember(keptKey(this.#workspaceId), edits);
+    const { path, isUnsaved } = this;
+    if (!isUnsaved && !wasUnsaved) return;
+    const others = keptEdits(this.#workspaceId).filter((kept) => kept.path !== path);
+    const own = isUnsaved ? [{ path, disk: state.disk, draft: state.draft }] : [];
+    remember(keptKey(this.#workspaceId), [...others, ...own]);
   }
 
   get isUnsaved(): boolean {
@@ -89,12 +91,16 @@ function withLineEndsOf(file: string, text: string): string {
 
 const keptKey = (workspaceId: string) => `ostrel.components.unsaved.${workspaceId}`;
 
-/** A workspace's unsaved edits are kept on this computer: they outlive another tab, a reload and the window. */
-function keptEdits(workspaceId: string): { path: string; disk: string; draft: string } | null {
-  const { path, disk, draft } = fieldsOf(recall(keptKey(workspaceId)));
-  const isWhole = typeof path === "string" && typeof disk === "string" && typeof draft === "string";
-  return isWhole ? { path, disk, draft } : null;
-}
+/**
+ * A workspace's unsaved edits are kept on this computer: they outlive another tab, a reload and the window. The last
+ * edited component comes last.
+ */
+const keptEdits = (workspaceId: string) =>
+  [recall(keptKey(workspaceId))].flat().flatMap((kept) => {
+    const { path, disk, draft } = fieldsOf(kept);
+    const isWhole = typeof path === "string" && typeof disk === "string" && typeof draft === "string";
+    return isWhole ? [{ path, disk, draft }] : [];
+  });
 
 /** The sources on show, and those with unsaved edits: they stay as long as the page, whatever is shown meanwhile. */
 const open = new Map<string, ComponentSource>();
@@ -114,5 +120,6 @@ export function showSource(workspaceId: string, source: ComponentSource): () => 
   };
 }
 
-/** The component with edits that wait. */
-export const unsavedComponent = (workspaceId: string): string | null => keptEdits(workspaceId)?.path ?? null;
+/** The component that was edited last, of those with edits that wait. */
+export const unsavedComponent = (workspaceId: string): string | null =>
+  keptEdits(workspaceId).at(-1)?.path ?? null;
