@@ -1,7 +1,7 @@
 import { fieldsOf } from "../../../../src/shared/base/objects.ts";
 import { recall, remember } from "../../../local-storage.ts";
 import { api } from "../../../api.ts";
-import { toastError } from "../../../shell/kit/index.ts";
+import { toast, toastError } from "../../../shell/kit/index.ts";
 import { LatestRequest, Store } from "../../../store.ts";
 
 export interface SourceState {
@@ -44,9 +44,10 @@ export class ComponentSource extends Store<SourceState> {
   async refresh(): Promise<void> {
     const isNewest = this.#reads.start();
     const text = await api.files.read(this.path).catch(() => null);
-    if (text === null || !isNewest() || text === this.state.disk) return;
-    if (this.isUnsaved) this.set({ ...this.state, conflict: text });
-    else this.#take(text);
+    const { disk, draft, conflict } = this.state;
+    if (text === null || !isNewest() || text === (conflict ?? disk)) return;
+    if (!this.isUnsaved || text === draft) this.#take(text);
+    else this.set({ ...this.state, conflict: text === disk ? null : text });
   }
 
   /** Takes the whole text, with any line ends: the draft has those of the file. */
@@ -54,14 +55,22 @@ export class ComponentSource extends Store<SourceState> {
     this.set({ ...this.state, draft: withLineEndsOf(this.state.disk ?? "", text) });
 
   readonly revert = (): void => {
-    if (this.state.disk !== null) this.set({ ...this.state, draft: this.state.disk });
+    const { disk, conflict } = this.state;
+    if (disk !== null) this.#take(conflict ?? disk);
   };
 
+  /** Writes the draft, unless the file holds what the person hasn't seen. */
   readonly save = async (): Promise<void> => {
-    const { draft, saving } = this.state;
-    if (!this.isUnsaved || saving) return;
+    if (!this.isUnsaved || this.state.saving) return;
     this.set({ ...this.state, saving: true });
     try {
+      // A change is reported a moment after it was made.
+      await this.refresh();
+      const { draft, conflict } = this.state;
+      if (conflict !== null) {
+        toast("Choose “Load the new version” or “Keep mine” before you save.", { id: "component-conflict" });
+        return;
+      }
       await api.files.write(this.path, draft);
       this.#reads.start(); // What was read before is out of date.
       this.set({ ...this.state, disk: draft, conflict: null });

@@ -112,6 +112,9 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
   await page.getByRole("tab", { name: "Components" }).click();
   await expect.poll(() => code(page).innerText()).toContain("// mine");
   await page.getByText("This file changed on disk while you were editing it.").waitFor();
+  await page.keyboard.press("Control+s");
+  await page.getByText("Choose “Load the new version” or “Keep mine” before you save.").waitFor();
+  expect(sources.get("Title")).toContain("Theirs");
   await page.getByRole("button", { name: "Keep mine" }).click();
   await page.keyboard.press("Control+s");
   await expect.poll(() => sources.get("Title")).toBe("// mine\nexport default () => <i>Title</i>;\n");
