@@ -132,7 +132,7 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
 test("a file with Windows' line ends keeps them, and counts as saved until somebody types", async () => {
   sources.set("Badge", "export default () => (\r\n  <b>Badge</b>\r\n);\r\n");
   const page = await openTab();
-  await changeOnDisk(page, "Badge", "export default () => (\r\n  <b>New</b>\r\n);\r\n");
+  await changeOnDisk(page, "Badge", "export default () => (\r\n  <b>New</b>\n);\r\n");
   await expect.poll(() => code(page).innerText()).toContain("New");
   expect(await page.getByText("● Unsaved").count()).toBe(0);
   await type(page, "// mine\n");
