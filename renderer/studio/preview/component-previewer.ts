@@ -93,8 +93,14 @@ export class ComponentPreviewer extends Store<PreviewState> {
     const { shown } = this.state;
     const isSameClip = JSON.stringify(shown?.manifest) === JSON.stringify(snapshot.manifest);
     const manifest = isSameClip ? shown!.manifest : snapshot.manifest!;
-    this.set({ ...done, setup, compileError: null, runtimeError: null, shown: { snapshot, manifest } });
     const { video, modules, assetVersion } = snapshot;
+    const isShown =
+      isSameClip &&
+      modules[0]!.version === shown!.snapshot.modules[0]!.version &&
+      assetVersion === shown!.snapshot.assetVersion;
+    // A module that comes again starts its component anew, and reports its errors anew.
+    if (isShown && !fresh) return this.set({ ...done, setup, compileError: null });
+    this.set({ ...done, setup, compileError: null, runtimeError: null, shown: { snapshot, manifest } });
     if (fresh) this.stage.reload();
     else if (shown) this.stage.update({ video, modules, assetVersion, diagnostics: [] });
   }

@@ -85,7 +85,7 @@ test("the playhead follows the person, however far the stage is behind", async (
   expect(frames).toEqual([10, 20, 21, 500, 89, 0]);
 });
 
-test("a stage that falls silent is stopped within three seconds, and started without what changed last", async () => {
+test("a stage that falls silent is stopped within three seconds, and started without what changed last or with its next build", async () => {
   const stage = new Stage();
   host.connect(stage.frame);
   await stage.say({ type: "ready" }, { type: "frame", frame: 12, playing: false, durationInFrames: 90 });
@@ -111,6 +111,12 @@ test("a stage that falls silent is stopped within three seconds, and started wit
   host.connect(stage.frame);
   await stage.say({ type: "ready" });
   expect(stage.heard.findLast(({ type }) => type === "load")).toMatchObject({ disabledModules: [] });
+
+  vi.advanceTimersByTime(3000);
+  host.update(built("components/Other.tsx"));
+  expect(host.state.hang).not.toBeNull();
+  host.update(built("components/Loop.tsx"));
+  expect(host.state.hang).toBeNull();
 });
 
 test.each<[string, () => Promise<void> | void, number]>([

@@ -182,6 +182,8 @@ export class StageHost extends Store<StageState> {
     if (modules?.length) {
       this.#lastChanged = modules[0]!.id;
       this.#disabled = this.#disabled.filter((id) => !modules.some((module) => module.id === id));
+      const { hang } = this.state;
+      if (hang && (!hang.module || modules.some(({ id }) => id === hang.module))) return this.restart();
     }
     const changes = { componentMap, modules, removedModules, assetVersion, backgrounds };
     const known = Object.entries(changes).filter(([, value]) => value !== undefined);
