@@ -1,5 +1,5 @@
 /** What a brief's document can hold: its title, its details, then the blocks of its body. */
-import { Extension, Node, type AnyExtension } from "@tiptap/core";
+import { Extension, InputRule, Node, type AnyExtension } from "@tiptap/core";
 import { Image } from "@tiptap/extension-image";
 import { StarterKit } from "@tiptap/starter-kit";
 import { Fragment } from "@tiptap/pm/model";
@@ -21,6 +21,16 @@ const BriefTitle = Node.create({
   parseHTML: () => [{ tag: "h1[data-brief-title]", priority: 60 }],
   renderHTML: () => ["h1", { "data-brief-title": "" }, 0],
 });
+
+/** There typed signs stay signs: "The **best** trip". */
+const outsideTitle = (rule: InputRule) =>
+  new InputRule({
+    ...rule,
+    handler: (typed) =>
+      typed.state.doc.resolve(typed.range.from).parent.type.name === "briefTitle"
+        ? null
+        : rule.handler(typed),
+  });
 
 export const BriefDetailsNode = Node.create({
   name: "briefDetails",
@@ -66,6 +76,9 @@ export const BriefImage = Image.extend({
   parseHTML() {
     return [{ tag: "img[data-path]" }, ...this.parent!()!];
   },
+  addInputRules() {
+    return this.parent!().map(outsideTitle);
+  },
 });
 
 /** Whether a list has blank lines between its items. */
@@ -78,8 +91,15 @@ const ListSpacing = Extension.create({
 
 const StandardSet = StarterKit.extend({
   addExtensions() {
-    // As it comes, the code mark excludes all others, and a link couldn't hold code.
-    return this.parent!().map((part) => (part.name === "code" ? part.extend({ excludes: "" }) : part));
+    return this.parent!().map((part) => {
+      // As it comes, the code mark excludes all others, and a link couldn't hold code.
+      const inLinks = part.name === "code" ? part.extend({ excludes: "" }) : part;
+      return inLinks.extend({
+        addInputRules() {
+          return (this.parent?.() ?? []).map(outsideTitle);
+        },
+      });
+    });
   },
 }).configure({
   document: false,
