@@ -22,7 +22,6 @@ import {
   DropOverlay,
   EmptyState,
   PreviewDialog,
-  previewKindFor,
   useAudioPlayer,
   ViewToolbar,
   type PreviewRequest,
@@ -41,7 +40,7 @@ import { useComponentThumbnails } from "../studio/index.ts";
 import { MediaDialog, type MediaDialogRequest } from "./dialog/media-dialog.tsx";
 import { MediaList } from "./list/media-list.tsx";
 import { buildEntries, type EntryOperations } from "./model/entries.ts";
-import { narrationId, type MediaEntry } from "./model/entry.ts";
+import { narrationId, previewKindOf, type MediaEntry } from "./model/entry.ts";
 import { readyCount } from "./model/groups.ts";
 import { mediaWorkFor, type MediaWork } from "./work/media-work.ts";
 
@@ -144,9 +143,10 @@ function Media(props: MediaProps) {
     (sceneId: string | null, kind?: MediaItemKind) => setDialog({ sceneId, kind }),
     [],
   );
-  const onPreview = useCallback(({ title, path }: MediaEntry) => {
-    const kind = path && previewKindFor(path);
-    if (kind) setPreview({ title, path, kind });
+  const onPreview = useCallback((entry: MediaEntry) => {
+    const { title, path } = entry;
+    const kind = previewKindOf(entry);
+    if (path && kind) setPreview({ title, path, kind });
   }, []);
 
   // A sound whose entry has gone has no button left to pause it.

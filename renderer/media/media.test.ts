@@ -6,11 +6,8 @@ import { picture, tone } from "../planning/testing/open-tab.ts";
 import { openPage, workspace, type Answers } from "../testing/index.ts";
 import { asset, item, mediaAnswers } from "./testing/answers.ts";
 
-const clip = () =>
-  execFileSync(
-    "ffmpeg",
-    "-v error -f lavfi -i testsrc=s=160x90:d=1:r=10 -deadline realtime -f webm -".split(" "),
-  );
+const webm = (source: string) =>
+  execFileSync("ffmpeg", `-v error -f lavfi -i ${source} -deadline realtime -f webm -`.split(" "));
 
 async function openMedia(
   given: Partial<Documents>,
@@ -44,13 +41,14 @@ async function openMedia(
 }
 
 test("shows what files hold, reads only those near the view, and each once", async () => {
-  const film = clip();
+  const film = webm("testsrc=s=160x90:d=1:r=10");
   const far = Array.from({ length: 60 }, (_, index) => item(`far ${index}`, "video"));
   const files = {
     "assets/a.png": picture(),
     "assets/a.wav": tone(),
     "assets/a.webm": film,
     "assets/far.webm": film,
+    "assets/hum.webm": webm("sine=d=1"),
     "assets/bad.heic": new Uint8Array(9),
     "assets/bad.mkv": new Uint8Array(9),
   };
@@ -58,6 +56,7 @@ test("shows what files hold, reads only those near the view, and each once", asy
     item("still", "image", { path: "assets/a.png" }),
     item("photo", "image", { path: "assets/bad.heic" }),
     item("broken", "video", { path: "assets/bad.mkv" }),
+    item("hum", "music", { path: "assets/hum.webm" }),
     ...far,
     item("last", "video", { path: "assets/far.webm" }),
   ];
@@ -95,6 +94,12 @@ test("shows what files hold, reads only those near the view, and each once", asy
   await announce("assets/other.png");
   await page.bridge.settled();
   expect(await card("last").boundingBox()).toEqual(before);
+
+  await card("hum").scrollIntoViewIfNeeded();
+  await card("hum").locator(".lucide-music").waitFor();
+  await card("hum").click({ position: { x: 40, y: 10 } });
+  await page.getByRole("dialog", { name: "hum" }).locator("audio").waitFor({ state: "attached" });
+  await page.keyboard.press("Escape");
 
   const reads = loaded.filter((name) => name === "a.webm").length;
   await page.getByRole("radio", { name: "List view" }).click();
@@ -319,7 +324,7 @@ test("starts the backgrounds that have no job, follows them, and edits them", as
     other: { mode: "enhance" },
   } as const;
   const media = [item("film", "video", { path: src }), item("earlier", "video", { path: done })];
-  const film = clip();
+  const film = webm("testsrc=s=160x90:d=1:r=10");
   const { page, documents, button, card, see, act } = await openMedia(
     { storyboard: { scenes: [], media, backgrounds } },
     { [src]: film, [done]: film },

@@ -29,10 +29,10 @@ import {
   type Storyboard,
 } from "../../../src/shared/workspace/storyboard.ts";
 import type { PreviewRequest } from "../../shell/kit/index.ts";
-import { previewKindFor } from "../../shell/kit/preview/preview-kind.ts";
 import {
   KIND_LABELS,
   narrationId,
+  previewKindOf,
   type EntryAction,
   type EntryBackground,
   type MediaEntry,
@@ -188,7 +188,7 @@ function itemEntry({ asset, scene, sceneNumber }: MediaPlace, context: Context):
   const title = asset.title || KIND_LABELS[kind];
   const sceneId = scene?.id ?? null;
   const thumbnail = component ? context.thumbnails.get(component) : undefined;
-  const previewKind = path && previewKindFor(path);
+  const previewKind = previewKindOf({ kind, path });
   const generate = () => operations.generate(id);
   const attach = () => operations.attachFile(id);
   return {
@@ -223,7 +223,7 @@ function itemEntry({ asset, scene, sceneNumber }: MediaPlace, context: Context):
     },
     primary: primaryAction(status, generate, attach),
     menu: offered<EntryAction>(
-      previewKind && previewAction("Preview", { title, path, kind: previewKind }, context),
+      path && previewKind && previewAction("Preview", { title, path, kind: previewKind }, context),
       ...backgroundMenu(path, title, context),
       canGenerate(kind) &&
         path &&

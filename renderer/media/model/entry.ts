@@ -12,6 +12,7 @@ import {
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { ChatReference } from "../../../src/shared/assistant/attachments.ts";
 import type { MediaItemKind, MediaStatus, Scene } from "../../../src/shared/workspace/storyboard.ts";
+import { previewKindFor } from "../../shell/kit/preview/preview-kind.ts";
 
 export type EntryKind = MediaItemKind | "narration";
 
@@ -94,6 +95,10 @@ export const narrationId = (sectionId: string) => NARRATION + sectionId;
 export const sectionIdOf = (entry: MediaEntry) => entry.id.slice(NARRATION.length);
 
 export const isAudioKind = (kind: EntryKind) => kind === "narration" || kind === "music" || kind === "sound";
+
+/** Music is heard, also from a file that could hold a picture. */
+export const previewKindOf = ({ kind, path = "" }: Pick<MediaEntry, "kind" | "path">) =>
+  path && (kind === "music" || kind === "sound") ? "audio" : previewKindFor(path);
 
 /** Narration is known by its words. */
 export const entryName = ({ kind, title, detail }: MediaEntry) => (kind === "narration" && detail) || title;
