@@ -68,6 +68,14 @@ test("title and length go to the clip that they were typed for", async () => {
     expect((await clip(page, "outro")).durationInFrames, text).toBe(frames);
     expect(await field(page, "Duration").inputValue()).toBe(shown);
   }
+  // Others change the length while the keyboard is in its field, after a save for example.
+  await field(page, "Duration").click();
+  await page.keyboard.type("2");
+  await page.evaluate(() => window.editor.settle());
+  await page.evaluate(() => window.editor.setDuration("outro", 90));
+  await page.keyboard.press("Enter");
+  expect((await clip(page, "outro")).durationInFrames).toBe(90);
+
   await field(page, "Title").fill(" ");
   await field(page, "Title").press("Enter");
   expect(await field(page, "Title").inputValue()).toBe("Outro");

@@ -55,7 +55,7 @@ export function NumberField({
   /** What a drag has come to, before it is reported. */
   const [scrubbed, setScrubbed] = useState<number>();
   const cancelled = useRef(false);
-  /** The value before one began to type. */
+  /** The value before one began to type, or as it was last reported. */
   const before = useRef(value);
 
   // Sums of decimal fractions leave a remainder: 0.1 + 0.2 reads 0.3.
@@ -97,14 +97,15 @@ export function NumberField({
   });
 
   const leave = (event?: FocusEvent) => {
-    // A text that was left alone may be a rounded form of the value, and reading it back would change it.
-    const isEdit = typed !== undefined && typed !== format(value);
+    // A text that was left alone may be a rounded form of the value, or of one that others have changed meanwhile.
+    const isEdit = typed !== undefined && typed !== format(before.current);
     const number = isEdit ? parse(typed) : undefined;
     // Of a text that is no number, a live field has reported each beginning that was one.
     if (live && isEdit && number === undefined) report(before.current);
     if (!live && !cancelled.current && number !== undefined) report(number);
     cancelled.current = false;
     if (!event || !staysInField(event)) setTyped(undefined);
+    else if (number !== undefined) before.current = number;
   };
   // A field that disappears with the keyboard in it is left, too.
   const disappear = useEffectEvent(() => typed !== undefined && leave());
