@@ -84,6 +84,11 @@ function ChangedFiles() {
   );
 }
 
+const splitPath = (path: string) => {
+  const end = path.lastIndexOf("/");
+  return [path.slice(0, Math.max(end, 0)), path.slice(end + 1)];
+};
+
 interface ReviewRowProps {
   review: PendingReview;
   busy: boolean;
@@ -99,10 +104,11 @@ const ORIGINS = {
 
 function ReviewRow({ review, busy, onReview, onKeep, onUndo }: ReviewRowProps) {
   const { follow } = useLinks();
-  const { path, baselineExists, deleted, origin, large } = review;
+  const { path, movedFrom, baselineExists, deleted, origin, large } = review;
   const link = deleted ? null : linkForPath(path);
-  const folders = path.split("/");
-  const name = folders.pop();
+  const [folder, name] = splitPath(path);
+  const [oldFolder, oldName] = splitPath(movedFrom ?? path);
+  const place = movedFrom ? `was ${oldFolder === folder ? oldName : movedFrom}` : folder;
   const badge = origin === "assistant" ? null : (ORIGINS[origin] ?? ORIGINS.outside);
   return (
     <li
@@ -118,7 +124,7 @@ function ReviewRow({ review, busy, onReview, onKeep, onUndo }: ReviewRowProps) {
         {name}
       </button>
       <span className="min-w-0 flex-1 basis-0 truncate text-2xs text-muted">
-        {!baselineExists ? "new" : deleted ? "deleted" : folders.join("/")}
+        {!baselineExists ? "new" : deleted ? "deleted" : place}
       </span>
       <span className="flex min-w-0 items-center gap-1.5 overflow-hidden pr-1.5 *:shrink-0">
         {badge && (
@@ -142,9 +148,11 @@ function ReviewRow({ review, busy, onReview, onKeep, onUndo }: ReviewRowProps) {
         </span>
       ) : (
         <span className="flex w-0 shrink-0 overflow-hidden group-hover:w-auto group-hover:overflow-visible group-has-focus-visible:w-auto group-has-focus-visible:overflow-visible">
-          <Button variant="ghost" size="sm" className="px-1.5!" onClick={onReview}>
-            Review
-          </Button>
+          {(!movedFrom || review.hunkCount > 0) && (
+            <Button variant="ghost" size="sm" className="px-1.5!" onClick={onReview}>
+              Review
+            </Button>
+          )}
           <Button variant="ghost" size="sm" className="px-1.5!" onClick={onUndo}>
             Undo
           </Button>

@@ -15,13 +15,14 @@ test("untracked files come and go in the bar, and a failed undo says so and list
   reviews = [
     review("notes.md", { baselineExists: false }),
     review("a/b.md", { origin: "agent" }),
-    review("videos/other/brief.md"),
+    review("videos/other/brief.md", { movedFrom: "videos/other/old.md" }),
   ];
   await page.bridge.push("workspace:changed", { paths: ["notes.md"], source: "assistant" });
   await button("3 files changed +6 −3").click();
   const row = (name: string) => panel.getByRole("listitem", { name });
   await row("notes.md").getByText("new").waitFor();
   await row("a/b.md").getByText("Agent").waitFor();
+  await row("videos/other/brief.md").getByText("was old.md").waitFor();
 
   const keeps = page.bridge.hold("reviews:keep");
   await button("notes.md").focus();

@@ -8,7 +8,8 @@ import { replyEvents } from "../../../local-service/assistant/replies.ts";
 import { reply, startLocalService, toolCall, type LocalService } from "../../../local-service/index.ts";
 import type { ChatMessage } from "../../shared/assistant/chat.ts";
 import { signIn } from "../service/testing/sign-in.ts";
-import { keepReview, listReviews, recordBaseline } from "./reviews/reviews.ts";
+import { recordBaseline } from "./reviews/recording.ts";
+import { keepReview, listReviews } from "./reviews/reviews.ts";
 import { runTurn, userSays } from "./testing/chat.ts";
 import { demoWorkspace, type DemoWorkspace } from "./testing/workspace.ts";
 

@@ -25,6 +25,7 @@ export {
   toRel,
   withoutLinks,
 } from "./paths.ts";
+export { acceptReview, isNamedIn, mayName, namingTexts, usedTexts } from "./names.ts";
 export { freeName, generatedPath, placeFile } from "./place-file.ts";
 export { approveStage, workflowStatus } from "./workflow.ts";
 export { Workspace } from "./workspace.ts";

@@ -1,6 +1,8 @@
 /** A changed file that waits for the user to keep or undo the change. */
 export interface PendingReview {
   path: string;
+  /** The path that the file had before the change moved it. */
+  movedFrom?: string;
   /** False for a file that the change created. */
   baselineExists: boolean;
   deleted: boolean;

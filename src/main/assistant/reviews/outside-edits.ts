@@ -2,7 +2,7 @@ import path from "node:path";
 import { isTracked } from "../../../shared/assistant/reviews.ts";
 import { existsInside, LAYOUT, resolveInside, wroteRecently, type Workspace } from "../../workspace/index.ts";
 import { MAX_FILE_BYTES, NOT_TEXT, readUtf8, statOf } from "../text-files.ts";
-import { OUTSIDE_EDIT } from "./reviews.ts";
+import { isNew, isVideoThere, OUTSIDE_EDIT } from "./recording.ts";
 
 /** How many files of one top folder are read when a workspace opens. */
 const MOST_REMEMBERED = 5000;
@@ -15,6 +15,8 @@ type Seen = string | null | symbol;
 export class ExternalEditTracker {
   readonly #workspace: Workspace;
   readonly #seen = new Map<string, Seen>();
+  /** Text → the path of a file that had it when another program took it away. */
+  readonly #gone = new Map<string, string>();
 
   constructor(workspace: Workspace, mostRemembered = MOST_REMEMBERED) {
     this.#workspace = workspace;
@@ -27,19 +29,38 @@ export class ExternalEditTracker {
 
   /** Takes a batch of the watcher, and returns the paths that were edited outside the app. */
   handle(paths: readonly string[], now = Date.now()): string[] {
-    const { root, db } = this.#workspace;
-    const edited: string[] = [];
-    for (const rel of new Set(paths.flatMap((path) => this.#trackedAt(path)))) {
+    const changes = [...new Set(paths.flatMap((path) => this.#trackedAt(path)))].map((rel) => {
       const [before, text] = [this.#remembered(rel), this.#read(rel)];
       this.#seen.set(rel, text);
-      if (text === before || wroteRecently(path.join(root, rel), now)) continue;
-      // Without the earlier text the file would count as new, and undoing would delete it.
-      if (typeof before === "symbol") continue;
-      if (text === NOT_TEXT || (text === TOO_LARGE && before === null)) continue;
-      db.ensureReviewBaseline({ path: rel, baseline: before, conversationId: OUTSIDE_EDIT });
-      edited.push(rel);
-    }
-    return edited;
+      return { rel, before, text };
+    });
+    // What has gone comes first: it may have come back under another name.
+    const [gone, others] = [true, false].map((isGone) =>
+      changes.filter(({ text }) => (text === null) === isGone),
+    );
+    return [...gone!, ...others!]
+      .filter(({ rel, before, text }) => {
+        if (text === before || wroteRecently(path.join(this.#workspace.root, rel), now)) return false;
+        // Without the earlier text the file would count as new, and undoing would delete it.
+        if (typeof before === "symbol") return false;
+        if (text === NOT_TEXT || (text === TOO_LARGE && before === null)) return false;
+        return this.#record(rel, before, text);
+      })
+      .map(({ rel }) => rel);
+  }
+
+  /** Returns false when the edit opens no review. */
+  #record(rel: string, before: string | null, text: Seen): boolean {
+    const { root, db } = this.#workspace;
+    if (before !== null && text === null) this.#gone.set(before, rel);
+    const former = before === null && typeof text === "string" ? this.#gone.get(text) : undefined;
+    const movedFrom = former && !existsInside(root, former) ? former : undefined;
+    // A video's folder that was renamed or thrown away held more than its texts: undoing would tear it apart.
+    if (!isVideoThere(root, movedFrom ?? rel)) return false;
+    const review = movedFrom && db.getReview(movedFrom);
+    if (review && !isNew(review)) db.moveReview(movedFrom, rel);
+    else db.ensureReviewBaseline({ path: rel, baseline: before, conversationId: OUTSIDE_EDIT });
+    return true;
   }
 
   /** The watcher reports a folder that has gone, or got another name, without the files that lay in it. */

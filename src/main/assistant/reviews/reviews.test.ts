@@ -1,21 +1,16 @@
 import fs from "node:fs";
 import { pathToFileURL } from "node:url";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { hasLinks } from "../../../../tests/system.ts";
 import { assistantHooks } from "../hooks.ts";
 import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
 import { setDiffRunner, workerDiffRunner } from "./diff-jobs.ts";
 import { runDiffJob } from "./diff.ts";
 import { ExternalEditTracker } from "./outside-edits.ts";
-import {
-  holdReview,
-  keepReview,
-  listReviews,
-  recordBaseline,
-  resolveHunk,
-  reviewDiff,
-  undoReview,
-} from "./reviews.ts";
+import { holdReview, recordBaseline, recordMove } from "./recording.ts";
+import { keepReview, keepStage, listReviews, resolveHunk, reviewDiff } from "./reviews.ts";
+import { undoReview } from "./undo.ts";
 
 let workspace: DemoWorkspace;
 beforeEach(() => void (workspace = demoWorkspace()));
@@ -46,7 +41,7 @@ test("changed, new and deleted files are listed, and undone to the byte", async 
     { path: "notes/new.md", added: 2, removed: 0, origin: "assistant", baselineExists: false },
     { path: "gone.md", deleted: true },
   ]);
-  expect(undoReview(workspace)).toEqual(["notes/new.md", "old.md", "gone.md"]);
+  expect(undoReview(workspace)).toEqual(["old.md", "notes/new.md", "gone.md"]);
   expect(workspace.readText("old.md") === original).toBe(true);
   expect([workspace.has("notes/new.md"), workspace.readText("gone.md")]).toEqual([false, "bye"]);
   expect(await listed()).toEqual([]);
@@ -84,6 +79,38 @@ test("keeping a hunk of a new file marks it as existing", async () => {
   await act("new.md", 0, "keep");
   undoReview(workspace, "new.md");
   expect(workspace.readText("new.md")).toBe("one\n");
+});
+
+test("undoing the only hunk of a new file deletes it, and of a moved one leaves the new name to review", async () => {
+  change("new.md", "one");
+  await act("new.md", 0, "undo");
+  workspace.put("old.md", "one\n");
+  recordMove(workspace, "old.md", "moved.md", "chat");
+  fs.renameSync(workspace.file("old.md"), workspace.file("moved.md"));
+  change("moved.md", "two\n");
+  await act("moved.md", 0, "undo");
+  expect([workspace.has("new.md"), workspace.readText("moved.md")]).toEqual([false, "one\n"]);
+  expect(await listReviews(workspace)).toMatchObject([
+    { path: "moved.md", movedFrom: "old.md", hunkCount: 0 },
+  ]);
+});
+
+test("an approved stage keeps its file, and the video stage all that its timeline shows", async () => {
+  const documents = Object.values(videoPaths("demo"));
+  const used = ["components/Card.tsx", "components/parts/Frame.tsx", "assets/logo.svg"];
+  for (const path of [...documents, ...used, "components/Other.tsx"]) change(path, "");
+  workspace.put(videoPaths("demo").manifest, '{"component": "../../components/Card.tsx"}');
+  workspace.put(used[0]!, 'import Frame from "./parts/Frame"');
+  workspace.put(used[1]!, '"assets/logo.svg"');
+  keepStage(workspace, "demo", "script");
+  keepStage(workspace, "other", "brief");
+  expect((await listed()).length).toBe(documents.length - 1 + used.length + 1);
+  keepStage(workspace, "demo", "video");
+  expect(await listed()).toEqual([
+    videoPaths("demo").brief,
+    videoPaths("demo").storyboard,
+    "components/Other.tsx",
+  ]);
 });
 
 test("an action on an old version, or on no hunk, changes nothing", async () => {
@@ -136,8 +163,8 @@ test.runIf(hasLinks)("a stored review is used only while its path may be written
   for (const path of paths)
     workspace.db.ensureReviewBaseline({ path, baseline: "planted", conversationId: "" });
   workspace.put("clip.mp4", LATIN_1);
-  workspace.db.ensureReviewBaseline({ path: "clip.mp4", baseline: null, conversationId: "" });
-  workspace.db.setReviewOrigin("clip.mp4", "home/clip.mp4");
+  workspace.db.ensureReviewBaseline({ path: "home/clip.mp4", baseline: null, conversationId: "" });
+  workspace.db.moveReview("home/clip.mp4", "clip.mp4");
   fs.symlinkSync(home.root, workspace.file("home"));
   fs.symlinkSync(home.file("new"), workspace.file("dangling"));
 
@@ -209,20 +236,26 @@ describe("outside edits", () => {
     expect(workspace.db.getReview(path)).toEqual(review && expect.objectContaining(review));
   });
 
-  test("a renamed folder gets its old name back with all that it held", async () => {
+  test("a renamed folder of components gets its old name back, and a video's folder stays where it is", async () => {
     workspace.put("components/old/deep/A.tsx", "a");
-    const files = () => fs.globSync("{components,videos}/**/*.*", { cwd: workspace.root });
-    const before = files();
+    for (const { slug } of [1, 2].map(() => workspace.createVideo({ title: "Other", description: "It" })))
+      workspace.put(`videos/${slug}/narration/one.wav`, LATIN_1);
+    const files = () => fs.globSync("{components,videos}/**/*.*", { cwd: workspace.root }).sort();
     const tracker = new ExternalEditTracker(workspace);
+    change("videos/other/script.json", "{}");
     const changed: string[] = [];
     workspace.watch((paths) => void changed.push(...paths));
-    for (const folder of ["components/old", "videos/demo"]) {
-      fs.renameSync(workspace.file(folder), workspace.file(`${folder}-2`));
-    }
-    await expect.poll(() => changed, { timeout: 20_000 }).toContain("videos/demo-2/video.json");
+    fs.rmSync(workspace.file("videos/other"), { recursive: true });
+    fs.renameSync(workspace.file("videos/other-2"), workspace.file("videos/mine"));
+    const before = files();
+    fs.renameSync(workspace.file("components/old"), workspace.file("components/new"));
+    await expect.poll(() => changed, { timeout: 20_000 }).toContain("components/new/deep/A.tsx");
     tracker.handle(changed, Date.now() + 60_000);
+    expect(await listReviews(workspace)).toMatchObject([
+      { path: "components/new/deep/A.tsx", movedFrom: "components/old/deep/A.tsx", hunkCount: 0 },
+    ]);
     undoReview(workspace);
-    expect(files().sort()).toEqual(before.sort());
+    expect(files()).toEqual(before);
   });
 
   test("a brief's new heading becomes the video's title, and a deleted brief stays deleted", () => {

@@ -1,7 +1,8 @@
 /** What the assistant has done to files, undone again: the workspace is as it was. */
 import fs from "node:fs";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { keepReview, listReviews, undoReview } from "../reviews/reviews.ts";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { keepReview, listReviews } from "../reviews/reviews.ts";
+import { undoReview } from "../reviews/undo.ts";
 import { toolsOf } from "../testing/tools.ts";
 import { demoWorkspace, LATIN_1, type DemoWorkspace } from "../testing/workspace.ts";
 import type { Tools } from "./index.ts";
@@ -61,12 +62,44 @@ test.each<[string, ...Step[]]>([
   expect(await listReviews(workspace)).toEqual([]);
 });
 
-test("a text whose old name was given up goes back there", async () => {
-  const before = state();
-  await run(move("a.md", "c.md"));
-  keepReview(workspace, "a.md");
-  undoReview(workspace, "c.md");
-  expect(state()).toEqual(before);
+describe("what the timeline names is there", () => {
+  const TIMELINE = "videos/demo/video.json";
+  const [MINE, RENAMED, EMPTY] = ["components/Mine.tsx", "components/Headline.tsx", "components/Empty.tsx"];
+  const undo = (path?: string) => () => void undoReview(workspace, path);
+  const keep = (path: string) => () => keepReview(workspace, path);
+  const save = () => workspace.noteUserSave(TIMELINE);
+
+  test.each<[string, (() => void)[], { components: string[]; waiting: string[] }]>([
+    ["undo the new name", [undo(RENAMED)], { components: [RENAMED, MINE], waiting: [TIMELINE, RENAMED] }],
+    ["undo it, then all", [undo(RENAMED), undo()], { components: [MINE], waiting: [] }],
+    ["undo the timeline", [undo(TIMELINE)], { components: [MINE], waiting: [] }],
+    ["keep the name, undo all", [keep(RENAMED), undo()], { components: [RENAMED], waiting: [] }],
+    ["save the timeline, undo all", [save, undo()], { components: [RENAMED, MINE], waiting: [RENAMED] }],
+  ])("%s", async (_, actions, expected) => {
+    workspace.put(MINE, "mine");
+    const clip = { type: "component", id: "a", title: "A", component: `../../${MINE}`, durationInFrames: 9 };
+    const manifest = { ...workspace.loadManifest("demo").manifest, tracks: [{ id: "t", clips: [clip] }] };
+    workspace.put(TIMELINE, JSON.stringify(manifest));
+    expect(await run(move(MINE, RENAMED))).toMatchObject({ updatedManifests: [TIMELINE] });
+    expect(await listReviews(workspace)).toMatchObject([
+      { path: RENAMED, movedFrom: MINE, added: 0, removed: 0 },
+      { path: TIMELINE },
+    ]);
+    for (const act of actions) act();
+    const components = workspace.listComponents().map(({ path }) => path);
+    expect(components.filter((path) => [MINE, RENAMED].includes(path)).sort()).toEqual(expected.components);
+    const [used] = workspace.getVideo("demo").tracks[0]!.clips;
+    expect(expected.components).toContain(used!.component);
+    expect((await listReviews(workspace)).map(({ path }) => path).sort()).toEqual(expected.waiting.sort());
+  });
+
+  test("a new component and a moved picture stay while the user's own timeline shows them", async () => {
+    for (const step of [write(EMPTY), move("p.png", "logo.png"), write("n.md")]) await run(step);
+    workspace.put(TIMELINE, `["../../${EMPTY}", "logo.png"]`);
+    undoReview(workspace);
+    expect([EMPTY, "logo.png", "n.md"].map(workspace.has)).toEqual([true, true, false]);
+    expect(undo(EMPTY)).toThrow(`${EMPTY} is still used by ${TIMELINE}.`);
+  });
 });
 
 test("a name that the disk refuses holds up no other review", async () => {

@@ -52,13 +52,17 @@ test("a file of any earlier version is brought up to date with what it holds", (
     ]),
   );
 
-  for (let version = 1; version <= 7; version += 1) {
+  for (let version = 1; version <= 8; version += 1) {
     fs.rmSync(path.join(root, ".ostrel"), { recursive: true });
     raw((file) => {
       for (const step of MIGRATIONS.slice(0, version)) file.exec(step.sql);
       file.exec(`PRAGMA user_version = ${version}`);
       file.exec("INSERT INTO conversations VALUES ('c', 'Old talk', 'demo', 'fast', 'then', 'then')");
       if (version < 2) return;
+      if (version === 8) {
+        file.exec(`INSERT INTO pending_reviews VALUES ('a', 'old a', 1, 'c', '1', NULL), ('b', '', 0, 'c', '1', 'a'),
+          ('c', 'old c', 1, 'c', '1', NULL), ('p', '', 0, 'c', '1', 'q')`);
+      }
       file.exec(
         "INSERT INTO workflow VALUES ('a', 'audio', '1'), ('b', 'production', '2'), ('c', 'media', '3')",
       );
@@ -72,9 +76,18 @@ test("a file of any earlier version is brought up to date with what it holds", (
         { media: "4" },
       ]);
     }
+    if (version === 8) {
+      expect(db!.listReviews().filter((row) => row.baselineExists || row.movedFrom)).toMatchObject([
+        { path: "b", baseline: "old a", baselineExists: true, movedFrom: "a" },
+        { path: "c", baseline: "old c", baselineExists: true, movedFrom: null },
+        { path: "p", baselineExists: false, movedFrom: "q" },
+      ]);
+    }
     db!.close();
     expect(schema()).toEqual(newest);
-    expect(raw((file) => file.prepare("PRAGMA user_version").get())).toEqual({ user_version: 8 });
+    expect(raw((file) => file.prepare("PRAGMA user_version").get())).toEqual({
+      user_version: MIGRATIONS.length,
+    });
   }
 });
 

@@ -7,7 +7,10 @@ import type { StageId } from "../../../shared/workspace/workflow.ts";
 import { MIGRATIONS } from "./migrations.ts";
 import { metaFolder } from "../meta.ts";
 
-/** A changed file that waits for review, with its text from before the first change. */
+/**
+ * A changed file that waits for review, with its text from before the first change. That text lay at `movedFrom` when
+ * the file has moved since. A moved file without a baseline isn't text: its content is still the old one.
+ */
 export interface ReviewRow {
   path: string;
   /** "" for a file that the change created. */
@@ -16,7 +19,6 @@ export interface ReviewRow {
   /** A conversation's id, "outside", or "agent:" and a session's id. */
   conversationId: string | null;
   createdAt: string;
-  /** Where a file that isn't text lay before it was moved here. */
   movedFrom: string | null;
 }
 
@@ -260,8 +262,27 @@ export class WorkspaceDb {
     return rows.map((row) => ({ ...row, baselineExists: row.baselineExists === 1 }));
   }
 
-  setReviewOrigin(file: string, movedFrom: string | null): void {
-    this.run("UPDATE pending_reviews SET moved_from = ? WHERE path = ?", movedFrom, file);
+  /**
+   * Lets a file's review follow it to a free path. When a deleted file had that path, its own review takes the place
+   * that the file has left.
+   */
+  moveReview(from: string, to: string): void {
+    this.transaction(() => {
+      const swap = [
+        [to, ""],
+        [from, to],
+        ["", from],
+      ] as const;
+      for (const [path, next] of swap) {
+        this.run("DELETE FROM pending_reviews WHERE path = ?", next);
+        this.run(
+          "UPDATE pending_reviews SET moved_from = coalesce(moved_from, path), path = ? WHERE path = ?",
+          next,
+          path,
+        );
+      }
+      this.run("UPDATE pending_reviews SET moved_from = NULL WHERE moved_from = path");
+    });
   }
 
   /** Moves the baseline on, after the user kept a part of the changes. */

@@ -92,6 +92,18 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
     `,
   },
   { version: 8, sql: "ALTER TABLE pending_reviews ADD COLUMN moved_from TEXT" },
+  // A moved file had two reviews, one under each name. Now that of its new name also has the old text.
+  {
+    version: 9,
+    sql: `
+      CREATE TEMP TABLE earlier AS SELECT path, baseline, baseline_exists, moved_from FROM pending_reviews;
+      UPDATE pending_reviews SET baseline = '', baseline_exists = 0
+        WHERE moved_from IS NOT NULL OR path IN (SELECT moved_from FROM earlier);
+      UPDATE pending_reviews SET baseline = earlier.baseline, baseline_exists = earlier.baseline_exists
+        FROM earlier WHERE earlier.path = pending_reviews.moved_from;
+      DROP TABLE earlier;
+    `,
+  },
 ];
 
 function renameStage(old: string): string {

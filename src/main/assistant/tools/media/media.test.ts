@@ -6,7 +6,8 @@ import type { MediaItem } from "../../../../shared/workspace/storyboard.ts";
 import { runFfmpeg } from "../../../render/ffmpeg/index.ts";
 import { signedIn } from "../../../service/testing/signed-in.ts";
 import { metaPath, type Workspace } from "../../../workspace/index.ts";
-import { listReviews, undoReview } from "../../reviews/reviews.ts";
+import { listReviews } from "../../reviews/reviews.ts";
+import { undoReview } from "../../reviews/undo.ts";
 import { toolsOf } from "../../testing/tools.ts";
 import { conceptDuration } from "./concepts.ts";
 
