@@ -60,14 +60,13 @@ test("the local service's routine takes an empty workspace to a film", async () 
     duration: expect.closeTo(video!.durationInFrames / 10, 0),
   });
 
-  // Another program's edit joins the assistant's changes, and all of them can be undone.
+  // What was approved is the user's: only another program's later edit can be undone.
   fs.writeFileSync(path.join(folder, "components/Theirs.tsx"), "");
-  const origins = () =>
-    page.evaluate(async () => (await window.api.reviews.list()).map(({ origin }) => origin));
-  await expect.poll(origins).toEqual([...Array(6).fill("assistant"), "outside"]);
+  const changed = () => page.evaluate(async () => (await window.api.reviews.list()).map(({ path }) => path));
+  await expect.poll(changed).toEqual(["components/Theirs.tsx"]);
   await page.evaluate(() => window.api.reviews.undo());
-  expect(await page.evaluate(() => window.api.videos.list())).toMatchObject([{ clipCount: 0 }]);
-  expect(fs.readdirSync(path.join(folder, "components"))).toEqual(["LowerThird.tsx", "TitleCard.tsx"]);
+  expect(await page.evaluate(() => window.api.videos.list())).toEqual([video]);
+  expect(fs.readdirSync(path.join(folder, "components"))).not.toContain("Theirs.tsx");
 
   // A turn that is under way when the workspace closes keeps what it has said.
   const isWaiting = Promise.withResolvers<void>();
