@@ -295,8 +295,8 @@ test("the dialog keeps its fields through a reload, and saves before it generate
   expect(page.bridge.requests("media:generate")).toHaveLength(1);
 });
 
-test("a drop counts the items that were really added", async () => {
-  const { page, documents, see } = await openMedia({});
+test("says how many items a drop or the dialog has really added", async () => {
+  const { page, documents, button, see } = await openMedia({});
   page.bridge.answer("media:addPaths", () => {
     return (documents.storyboard = { scenes: [], media: [item("a", "image", { origin: "added" })] });
   });
@@ -313,6 +313,12 @@ test("a drop counts the items that were really added", async () => {
   expect(page.bridge.requests("media:addPaths")).toEqual([
     ["trip", null, ["/dropped/a.png", "/dropped/folder.mp4"]],
   ]);
+  page.bridge.answer("media:addFiles", () => {
+    const chosen = ["b", "c"].map((id) => item(id, "image", { origin: "added" }));
+    return (documents.storyboard = { scenes: [], media: [...documents.storyboard.media!, ...chosen] });
+  });
+  await button("Add media").click();
+  await see("Added 2 files to media");
 });
 
 test("starts the backgrounds that have no job, follows them, and edits them", async () => {

@@ -87,10 +87,13 @@ const CardContent = memo(function CardContent(
           />
         )}
       </div>
-      <div className="grid grid-cols-[minmax(0,1fr)_auto] gap-x-1 gap-y-1.5 pt-2 pr-1.5 pb-2.5 pl-2.5">
-        <div>
-          <p className="truncate text-sm font-medium">{name}</p>
-          <p className="truncate text-2xs text-muted">
+      <div className="pt-1 pr-1.5 pb-2.5 pl-2.5">
+        <div className="flex items-center gap-1">
+          <p className="min-w-0 flex-1 truncate text-sm font-medium">{name}</p>
+          <EntryMenu entry={entry} disabled={disabled} onPreview={onPreview} />
+        </div>
+        <div className="-mt-1 flex flex-col gap-1.5 pr-1">
+          <p className="text-2xs text-muted">
             {joinFacts(
               KIND_LABELS[entry.kind],
               entry.kind === "narration" && entry.title,
@@ -98,9 +101,6 @@ const CardContent = memo(function CardContent(
               facts.size,
             )}
           </p>
-        </div>
-        <EntryMenu entry={entry} disabled={disabled} onPreview={onPreview} />
-        <div className="col-span-2 flex flex-col gap-1.5 pr-1">
           {entry.warning && <EntryWarning>{entry.warning}</EntryWarning>}
           <SceneControl entry={entry} scenes={scenes} disabled={disabled} onMove={onMove} variant="chip" />
         </div>

@@ -32,13 +32,13 @@ export function BackgroundBadge({ badge, className }: { badge: EntryBackground; 
     <span
       title={label}
       className={classes(
-        "flex h-4.5 w-fit items-center gap-1 rounded-xs px-1.5 text-2xs text-on-picture",
+        "flex w-fit items-center gap-1 rounded-xs px-1.5 py-px text-2xs text-on-picture",
         state === "error" ? "bg-danger" : "bg-picture-shade",
         className,
       )}
     >
       {state === "busy" ? <Spinner size={11} /> : <Icon size={11} className="shrink-0" />}
-      <span className="truncate">{label}</span>
+      {state === "busy" ? "Background" : label}
       {status && <Percent status={status} />}
     </span>
   );

@@ -5,6 +5,7 @@ import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
 import { nameOf, type AssetEntry } from "../../../src/shared/workspace/files.ts";
 import {
   findMedia,
+  mediaItems,
   mediaStatus,
   newMediaItemId,
   patchMedia,
@@ -187,7 +188,9 @@ export class MediaWork extends Store<Running> {
   }
 
   addFiles(sceneId: string | null): void {
-    void this.#run([], () => this.#board.request(() => api.media.addFiles(this.#slug, sceneId)));
+    void this.#run([], async () =>
+      this.#reportAdded(await this.#countAdded(() => api.media.addFiles(this.#slug, sceneId))),
+    );
   }
 
   /** Dropped media belongs to the whole video. */
@@ -197,23 +200,29 @@ export class MediaWork extends Store<Running> {
       toast.error("Only photos, images, audio, and video can be added here.");
     void this.#run([], async () => {
       const paths = await Promise.all(files.map((file) => api.files.pathForFile(file)));
-      let count = await this.#addPaths(paths.flatMap((path) => path || []));
+      const known = paths.flatMap((path) => path || []);
+      let count =
+        known.length > 0 ? await this.#countAdded(() => api.media.addPaths(this.#slug, null, known)) : 0;
       for (const file of files.filter((_, index) => !paths[index])) {
         const imported = await this.#board.request(() => importDroppedMedia(file));
         const item = imported && itemFor(imported.result);
         if (item && (await this.#board.request(() => api.media.create(this.#slug, null, item)))) count++;
       }
-      if (count > 0 && !this.#board.isAbandoned) toast.success(`Added ${plural(count, "file")} to media`);
+      this.#reportAdded(count);
     });
   }
 
-  /** Returns how many items were added: the process skips what is no file. */
-  async #addPaths(paths: string[]): Promise<number> {
-    if (paths.length === 0) return 0;
-    const known = new Set(this.#board.state.value?.media?.map(({ id }) => id));
-    const answer = await this.#board.request(() => api.media.addPaths(this.#slug, null, paths));
-    const added = answer?.result.media?.filter(({ id, origin }) => origin === "added" && !known.has(id));
-    return Math.min(added?.length ?? 0, paths.length);
+  /** Returns how many items the request has added: what the user cancels or the process skips adds none. */
+  async #countAdded(send: () => Promise<Storyboard | null>): Promise<number> {
+    const before = this.#board.state.value!;
+    const board = (await this.#board.request(send))?.result;
+    if (!board) return 0;
+    return mediaItems(board).filter(({ asset }) => asset.origin === "added" && !findMedia(before, asset.id))
+      .length;
+  }
+
+  #reportAdded(count: number): void {
+    if (count > 0 && !this.#board.isAbandoned) toast.success(`Added ${plural(count, "file")} to media`);
   }
 
   // ── Backgrounds ───────────────────────────────────────────────────────────────────────────────────────

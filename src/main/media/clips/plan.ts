@@ -1,4 +1,5 @@
 import path from "node:path";
+import { plural } from "../../../shared/base/plural.ts";
 import {
   resolveVideoSettings,
   snapDuration,
@@ -183,7 +184,9 @@ function planReferences(plan: VideoPlan, wishes: Wishes): void {
     throw new VideoPlanError("Reference clips need hosted storage. They work with the live Ostrel service.");
   }
   if (clips.length > 0 && caps.videoRefs === 0) {
-    plan.warnings.push(`${name} takes reference images only, so ${labelsOf(clips)} was left out.`);
+    plan.warnings.push(
+      `${name} takes reference images only, so ${labelsOf(clips)} ${wasOrWere(clips.length)} left out.`,
+    );
   }
   if (stills.length > 0 && wishes.imagesNeedHosting) {
     throw new VideoPlanError(`${name} needs hosted storage for reference images. ${LIVE_SERVICE}`);
@@ -193,7 +196,9 @@ function planReferences(plan: VideoPlan, wishes: Wishes): void {
   const kept = wanted.filter((input) => allowed.has(input)).slice(0, caps.totalRefs);
   const leftOut = (caps.videoRefs > 0 ? wanted : stills).length - kept.length;
   if (leftOut > 0)
-    plan.warnings.push(`${name} takes up to ${kept.length} references, so ${leftOut} were left out.`);
+    plan.warnings.push(
+      `${name} takes up to ${plural(kept.length, "reference")}, so ${leftOut} ${wasOrWere(leftOut)} left out.`,
+    );
   plan.mode = "reference";
   plan.references = kept;
   plan.inputs = kept.map(({ label }) => `reference: ${label}`);
@@ -221,7 +226,7 @@ function planFrames(plan: VideoPlan, wishes: Wishes): void {
   const { chosen, continued, matched } = wishes;
   if (chosen.length > 0) {
     plan.warnings.push(
-      `${name} doesn't take references, so ${labelsOf(chosen)} ${chosen.length === 1 ? "was" : "were"} left out.`,
+      `${name} doesn't take references, so ${labelsOf(chosen)} ${wasOrWere(chosen.length)} left out.`,
     );
   }
   if (matched) {
@@ -281,3 +286,4 @@ function inputKind(file: string): "image" | "video" | null {
 const nameOf = (file: string): string => path.parse(file).name;
 const fileOf = (clip: MediaItem): string => clip.path ?? `${PENDING}${clip.id})`;
 const labelsOf = (inputs: readonly VideoInput[]): string => inputs.map(({ label }) => label).join(", ");
+const wasOrWere = (count: number): string => (count === 1 ? "was" : "were");
