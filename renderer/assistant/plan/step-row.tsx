@@ -35,7 +35,7 @@ function describe({ status, description, note, blockedOn, completedAt }: PlanSte
     case "in_progress":
       return { meta: "In progress…", detail: description };
     case "completed":
-      return { meta: completedAt ? relativeTime(completedAt) : "Done" };
+      return { meta: relativeTime(completedAt ?? "") || "Done" };
     case "blocked":
       return { meta: blockedOn === "approval" ? "Needs approval" : "Needs you", detail: note || description };
     case "cancelled":

@@ -65,6 +65,19 @@ test("a file that can't be read is kept beside the new one", () => {
   expect(start().load().recent).toHaveLength(1);
 });
 
+test("entries of the recent lists are texts, whatever was stored", async () => {
+  const state = start({
+    recent: [{ root: "/films/Trip", name: { a: 1 }, lastOpenedAt: 5 }, { name: "No folder" }, null],
+    exports: [{ path: "/a/trip.mp4", title: 7, format: "16:9" }, "film.mp4"],
+  });
+  expect(await state.listRecent()).toEqual([
+    { root: "/films/Trip", name: "Trip", lastOpenedAt: "", exists: false },
+  ]);
+  expect(await state.listExports()).toEqual([
+    { path: "/a/trip.mp4", title: "trip.mp4", format: "16:9", exportedAt: "", exists: false },
+  ]);
+});
+
 test("recent lists keep the newest, each once, and know what is gone", async () => {
   const state = start();
   let told = 0;

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { Listeners } from "../../shared/base/listeners.ts";
+import { isPlainObject } from "../../shared/base/objects.ts";
 import {
   normaliseSavedPresets,
   presetById,
@@ -284,8 +285,8 @@ function stateFrom(stored: Fields): AppStateRecord {
   const pending = stored.pendingUpdate as Partial<PendingUpdate> | undefined;
   return {
     settings: settingsFrom((stored.settings ?? {}) as Fields),
-    recent: Array.isArray(stored.recent) ? stored.recent : [],
-    exports: Array.isArray(stored.exports) ? stored.exports : [],
+    recent: entriesIn(stored.recent).flatMap(recentWorkspaceFrom),
+    exports: entriesIn(stored.exports).flatMap(recentExportFrom),
     lastVersion: text(stored.lastVersion),
     pendingUpdate: text(pending?.from) && text(pending?.to) ? (pending as PendingUpdate) : undefined,
     cleanupPresets: normaliseSavedPresets(stored.cleanupPresets),
@@ -293,6 +294,26 @@ function stateFrom(stored: Fields): AppStateRecord {
     acceptedTerms: stored.acceptedTerms as AcceptedTerms | undefined,
   };
 }
+
+const entriesIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter(isPlainObject) : []);
+
+/** Lists show these texts as they are. A name that is none falls back to the folder's. */
+const recentWorkspaceFrom = ({ root, name, lastOpenedAt }: Fields): RecentWorkspace[] =>
+  typeof root === "string"
+    ? [{ root, name: text(name) || path.basename(root), lastOpenedAt: text(lastOpenedAt) ?? "" }]
+    : [];
+
+const recentExportFrom = ({ path: file, title, format, exportedAt }: Fields): RecentExport[] =>
+  typeof file === "string"
+    ? [
+        {
+          path: file,
+          title: text(title) || path.basename(file),
+          format: text(format) ?? "",
+          exportedAt: text(exportedAt) ?? "",
+        },
+      ]
+    : [];
 
 function settingsFrom({ defaultModel: _retired, ...stored }: Fields): AppSettings {
   const tier = stored.defaultTier;

@@ -72,6 +72,8 @@ test("a record without an id gets one, and one that is no record is refused", ()
     kept: 1,
     id,
   });
+  write(".ostrel/workspace.json", '{"id":"a","name":{"en":"Old"}}');
+  expect(open().manifest).toMatchObject({ id: "a", name: path.basename(folder) });
   write(".ostrel/workspace.json", "[]");
   expect(() => open()).toThrow("doesn't describe a workspace");
 });

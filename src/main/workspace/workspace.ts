@@ -353,12 +353,15 @@ function readManifest(root: string): WorkspaceManifest {
   if (!isPlainObject(stored)) {
     throw new Error(`${file} doesn't describe a workspace. Delete it and open the folder again.`);
   }
-  const manifest = stored as unknown as WorkspaceManifest;
-  if (manifest.id && !belongsToAnother(root, manifest.id)) return manifest;
+  const { id, name } = stored;
+  const manifest = { ...stored, name: isText(name) ? name : path.basename(root) } as WorkspaceManifest;
+  if (isText(id) && !belongsToAnother(root, id)) return manifest;
   const renamed = { ...manifest, id: randomUUID() };
   writeJson(file, renamed);
   return renamed;
 }
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** A copied folder brings its id along, and media addresses would then lead into the other one. */
 function belongsToAnother(root: string, id: string): boolean {

@@ -69,6 +69,7 @@ test.each([
   ["2025-01-31T11:00:20", "1h ago"],
   ["2025-01-30T12:30:00", "1d ago"],
   ["2025-01-02T00:00:00", "2 Jan 2025"],
+  ["yesterday", ""],
 ])("%s reads %s at noon of the 31st", (iso, text) => {
   expect(relativeTime(iso, Date.parse("2025-01-31T12:00:00"))).toBe(text);
 });

@@ -89,9 +89,13 @@ export function formatNodeDuration({ frames, fps }: { frames: number; fps: numbe
 
 const CALENDAR_DATE = new Intl.DateTimeFormat("en-AU", { day: "numeric", month: "short", year: "numeric" });
 
-/** How long ago something was: "5m ago", and its date after a month. Each unit rounds the one before. */
+/**
+ * How long ago something was: "5m ago", and its date after a month. Each unit rounds the one before. Empty for a text
+ * that is no time.
+ */
 export function relativeTime(iso: string, now = Date.now()): string {
   const minutes = Math.round((now - Date.parse(iso)) / 60_000);
+  if (Number.isNaN(minutes)) return "";
   if (minutes < 1) return "just now";
   if (minutes < 60) return `${minutes}m ago`;
   const hours = Math.round(minutes / 60);

@@ -16,7 +16,7 @@ export function RecordingBanner({
   if (!recording) return null;
   const locked = sections.filter((section) => section.recording).length;
   const facts = [
-    !Number.isNaN(Date.parse(recording.transcribedAt)) && relativeTime(recording.transcribedAt),
+    relativeTime(recording.transcribedAt),
     `${locked === sections.length ? "every section" : `${locked} of ${sections.length} sections`} locked to your recording`,
   ];
   return (
