@@ -53,7 +53,10 @@ async function render(job: ExportJob): Promise<void> {
   cancelled.catch(() => undefined);
   const video = job.slug;
   try {
-    await using work = await ExportWork.begin(job, signal);
+    await using work = await ExportWork.begin(job, signal).catch((error) => {
+      sendStatus({ state: "error", video, message: errorText(error) });
+      throw error;
+    });
     try {
       await Promise.race([exportVideo(work), cancelled]);
       sendStatus({ state: "done", video, outputs: [job.outputPath] });

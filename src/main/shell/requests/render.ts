@@ -7,7 +7,7 @@ import type { ChannelsOf, Handlers } from "./handlers.ts";
 
 export const renderRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsOf<"render">> => ({
   "render:start": async (request, slug, formatId) => {
-    if (renderInProgress()) throw new Error("A render is already running.");
+    refuseSecond();
     const workspace = workspaces.requireWorkspace(request);
     const title = workspace.listVideos().find((video) => video.slug === slug)?.title || slug;
     const folder = path.join(workspace.videoDir(slug), "out");
@@ -19,6 +19,7 @@ export const renderRequests = ({ desktop, workspaces }: Shell): Handlers<Channel
       filters: [{ name: "MP4 video", extensions: ["mp4"] }],
     });
     if (!outputPath) return;
+    refuseSecond(); // Another window's may have begun while the dialog was open.
     // Pages follow the export by its status, from here to its end.
     renderVideo({ workspace, slug, formatId, outputPath }).catch((error) => console.error("[render]", error));
   },
@@ -32,3 +33,7 @@ export const renderRequests = ({ desktop, workspaces }: Shell): Handlers<Channel
     await desktop.opener.reveal(file);
   },
 });
+
+function refuseSecond(): void {
+  if (renderInProgress()) throw new Error("A render is already running.");
+}
