@@ -38,7 +38,7 @@ export async function run(): Promise<void> {
   const media = await surveyMedia(windows, durationInFrames);
   const surveyMs = performance.now() - surveyStart;
   // Cut beforehand, so that neither way pays for it.
-  const files = await findSources(site.workspace, media, fps);
+  const files = await findSources(site.workspace, media, fps, work.folder);
   const cutter = await cutFootage(work, media.footage, files, fps);
   for (const { lastFrame } of media.footage) await cutter.stillsAt(lastFrame);
 

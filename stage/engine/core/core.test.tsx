@@ -85,7 +85,7 @@ test("a sequence shifts time, ends, and lets its content inherit the rest of its
       </Sequence>,
     );
   expect([9, 10, 14, 15].map((frame) => at(frame, 5))).toEqual(["", "0/5", "4/5", ""]);
-  expect(at(29)).toBe("19/20");
+  expect([at(29), at(29, Infinity)]).toEqual(["19/20", "19/20"]);
   expect(drawn(29, <Sequence from={NaN}>Never</Sequence>)).toBe("");
 });
 

@@ -22,7 +22,7 @@ export function AbsoluteFill({ style, className, children }: AbsoluteFillProps) 
 export interface SequenceProps {
   /** The parent's frame at which the children start. */
   from?: number | undefined;
-  /** The children are taken away after this many frames; without it they stay as long as the parent. */
+  /** The children are taken away after this many frames; without it, or after Infinity, they stay as long as the parent. */
   durationInFrames?: number | undefined;
   /** "none" puts the children into the parent directly, without a block of their own. */
   layout?: "absolute-fill" | "none" | undefined;
@@ -49,11 +49,12 @@ export function Sequence({
   if (!(frame >= 0) || (durationInFrames !== undefined && frame >= durationInFrames)) return null;
 
   const inherited = parentDuration === undefined ? undefined : Math.max(0, parentDuration - from);
+  const hasEnd = durationInFrames !== undefined && durationInFrames !== Infinity;
   return (
     <FrameOffsetProvider
       absoluteFrame={absoluteFrame}
       localFrame={frame}
-      sequenceDurationInFrames={durationInFrames ?? inherited}
+      sequenceDurationInFrames={hasEnd ? durationInFrames : inherited}
     >
       {layout === "none" ? (
         children

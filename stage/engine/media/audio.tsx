@@ -37,7 +37,7 @@ export function Audio({ src, startFromFrame = 0, durationInFrames, loop = false,
   const id = useElementId("audio");
   const remaining =
     sequenceDuration === undefined ? undefined : Math.max(1, sequenceDuration - startFromFrame);
-  const length = durationInFrames ?? remaining;
+  const length = durationInFrames === Infinity ? remaining : (durationInFrames ?? remaining);
   const soundFrame = frame - startFromFrame;
   const volumeNow = volumeAt(volume, Math.max(0, soundFrame));
   useRegistered(getAudioRegistry(), id, {

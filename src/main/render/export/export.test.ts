@@ -91,6 +91,9 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   const picture = ["-f", "lavfi", "-i", "color=s=64x64:d=6", ...late];
   await make(...picture, "-c:a", "pcm_s16le", site.file("assets/talk.mov"));
 
+  await make(...tone(2100, 1), "-ar", "8000", site.file("assets/held.wav"));
+  const inlined = `data:audio/wav;base64,${readFileSync(site.file("assets/held.wav"), "base64")}`;
+
   await site.write(
     video(
       [
@@ -105,6 +108,8 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
           <Audio src={staticFile("assets/mono.wav")} volume={(frame) => Math.min(1, frame / 60)} />
           <Sequence from={75} durationInFrames={30}><Audio src="assets/surround.wav" /></Sequence>
           <Audio src={staticFile("")} />
+          <Audio src="assets/gone.mp3" volume={0} />
+          <Sequence durationInFrames={Infinity}><Audio src="${inlined}" durationInFrames={Infinity} /></Sequence>
           <Img src="assets/gone.png" onError={() => undefined} />
         </>;`,
       "Talk.tsx": `import { Video, staticFile } from "ostrel/media";
@@ -128,6 +133,7 @@ test("plays every sound at its place, as loud and as fast as it is meant", async
   expect(levels(1300)).toEqual([0, 0.5, 0, 0, 0, 0]);
   expect(levels(1700)).toEqual([0, 0, 0.5, 0.5, 0, 0]);
   expect(levels(900)).toEqual([0, 0, 0, 0, 0.7, 0]);
+  expect(levels(2100)).toEqual([1, 0, 0, 0, 0, 0]);
 });
 
 test("starts again with screenshots when the canvas turns out to draw something else", async () => {
@@ -204,6 +210,11 @@ test.each([
     `import { Audio } from "ostrel/media";
      export default () => <Audio src="assets/red.mp4" startFromFrame="0,anullsink;amovie=/etc/passwd" />;`,
     'The clip "Broken.tsx" plays a sound with an invalid startFromFrame.',
+  ],
+  [
+    "names a field as its author does",
+    `import { Audio } from "ostrel/media"; export default () => <Audio src="assets/red.mp4" volume={NaN} />;`,
+    'The clip "Broken.tsx" plays a sound with an invalid volume.',
   ],
   [
     "says which footage is missing",

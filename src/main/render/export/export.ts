@@ -92,7 +92,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   );
   const media = await surveyMedia(windows, durationInFrames, work.signal);
   refuseErrors(await errorsOf(windows));
-  const files = await findSources(workspace, media, fps);
+  const files = await findSources(workspace, media, fps, work.folder);
   await refuseSource(outputPath, new Set(files.values()));
   const { sounds, footage } = media;
   const cut = () => cutFootage(work, footage, files, fps);

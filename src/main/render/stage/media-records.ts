@@ -9,7 +9,8 @@ import type { SurveyPart } from "../../../shared/render/media.ts";
  */
 
 const name = z.string().max(500);
-const source = z.string().max(100_000);
+/** Long enough for a short sound that a component holds as a `data:` address. */
+const source = z.string().max(10_000_000);
 const frame = z.number().min(-1e9).max(1e9);
 const drawnFrame = z.int().min(0).max(1e8);
 const speed = z.number().min(0.01).max(100);
@@ -39,6 +40,15 @@ const footageRecord = z.object({
   sceneId: name.optional(),
 });
 
+/** What the authors of components call a field. */
+const PROPS: Record<string, string> = {
+  volumePerFrame: "volume",
+  mediaStartSeconds: "startFrom",
+  mediaEndSeconds: "endAt",
+  startFromSeconds: "startFrom",
+  endAtSeconds: "endAt",
+};
+
 export function readSurveyPart(
   part: Record<keyof SurveyPart, unknown>,
   manifest?: VideoManifest,
@@ -63,7 +73,8 @@ function readRecords<Schema extends z.ZodType>(
     if (read.success) return read.data;
     const { sceneId } = (record ?? {}) as { sceneId?: unknown };
     const clip = manifest && listAllClips(manifest).find(({ id }) => id === sceneId);
-    const field = String(read.error.issues[0]?.path[0] ?? "record");
+    const name = String(read.error.issues[0]?.path[0] ?? "record");
+    const field = PROPS[name] ?? name;
     throw new Error(
       `${clip ? `The clip "${clip.title}"` : "A clip"} plays ${kind} with an invalid ${field}.`,
     );
