@@ -267,10 +267,12 @@ test("a video's texts are saved together, its formats at once", async () => {
   await page.getByText("Video settings saved").waitFor();
   expect(await save.isDisabled()).toBe(true);
 
+  await page.getByLabel("Description").fill("Three days");
   await page.getByRole("button", { name: "Make primary" }).click();
   await page.getByRole("button", { name: "Remove 16:9" }).click();
   await page.getByText("Duplicate format: 16x9").waitFor();
   expect(await page.getByRole("list", { name: "Formats" }).getByRole("listitem").count()).toBe(2);
+  expect(await page.getByLabel("Description").inputValue()).toBe("Three days");
   expect(page.bridge.requests("videos:updateSettings").map(([, patch]) => patch)).toMatchObject([
     { title: "Trip to Oslo ", fps: 29.97 },
     { formats: [{ id: "1x1" }, { id: "16x9" }] },

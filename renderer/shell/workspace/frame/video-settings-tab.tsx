@@ -31,11 +31,14 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
   const { refresh } = useWorkspace();
   const stored = formOf(video);
   const [form, setForm] = useState(stored);
-  // What changes in the file counts, also over what was typed. The video is read anew much more often than that.
+  // What changes in the file counts, also over what was typed in its field. The others keep what was typed.
   const [shown, setShown] = useState(stored);
-  if (stableJson(stored) !== stableJson(shown)) {
+  const changed = (Object.keys(stored) as (keyof typeof stored)[]).filter(
+    (field) => stableJson(stored[field]) !== stableJson(shown[field]),
+  );
+  if (changed.length > 0) {
     setShown(stored);
-    setForm(stored);
+    setForm({ ...form, ...Object.fromEntries(changed.map((field) => [field, stored[field]])) });
   }
   const edit = (patch: Partial<typeof form>) => setForm((now) => ({ ...now, ...patch }));
   const dirty =
