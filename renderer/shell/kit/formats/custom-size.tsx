@@ -7,13 +7,16 @@ import { Input } from "../fields/form.tsx";
 export interface CustomSizeProps {
   onAdd: (format: VideoFormat) => void;
   submitLabel?: string;
+  /** The size to begin with. What is typed over it counts as soon as the fields are left, even if it isn't valid. */
+  size?: VideoFormat;
 }
 
-export function CustomSize({ onAdd, submitLabel = "Add" }: CustomSizeProps) {
-  const [width, setWidth] = useState("1920");
-  const [height, setHeight] = useState("1080");
+export function CustomSize({ onAdd, submitLabel = "Add", size }: CustomSizeProps) {
+  const [width, setWidth] = useState(String(size?.width ?? 1920));
+  const [height, setHeight] = useState(String(size?.height ?? 1080));
   const valid = isValidDimension(Number(width)) && isValidDimension(Number(height));
-  const add = () => valid && onAdd(customFormat(Number(width), Number(height)));
+  const report = () => onAdd(customFormat(Number(width), Number(height)));
+  const add = () => valid && report();
 
   const side = (label: string, value: string, onChange: (digits: string) => void) => (
     <Input
@@ -32,7 +35,7 @@ export function CustomSize({ onAdd, submitLabel = "Add" }: CustomSizeProps) {
     />
   );
   return (
-    <div className="flex items-center gap-2">
+    <div onBlur={size && report} className="flex items-center gap-2">
       {side("Width", width, setWidth)}
       <span className="text-muted">×</span>
       {side("Height", height, setHeight)}

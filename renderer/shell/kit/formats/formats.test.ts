@@ -39,11 +39,14 @@ test("the primary format is a preset or a size of one's own", async () => {
   await tile("Vertical").click();
   await tile("Custom Any size").click();
   expect(await tile("Custom 1080×1920").isChecked()).toBe(true);
-  // A typed size that a preset has doesn't take one out of typing.
-  await page.getByRole("button", { name: "Use size" }).click();
+  // A typed size counts without the button, and one that a preset has doesn't take one out of typing.
+  await page.getByLabel("Width").fill("1920");
+  await page.getByLabel("Height").fill("1080");
+  await page.keyboard.press("Tab");
   expect(await tile("Custom 1920×1080").isChecked()).toBe(true);
-  await tile("Landscape HD").click();
-  expect(await reported()).toEqual([vertical, landscape, landscape]);
+  expect((await reported()).at(-1)).toEqual(landscape);
+  await tile("Vertical").click();
+  expect((await reported()).at(-1)).toEqual(vertical);
 });
 
 test("a list of formats is added to, reordered and never emptied", async () => {

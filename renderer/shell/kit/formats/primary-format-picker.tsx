@@ -50,7 +50,7 @@ export function PrimaryFormatPicker({ value, onChange }: PrimaryFormatPickerProp
       </Choices>
       {custom && (
         <div ref={bringIntoView}>
-          <CustomSize submitLabel="Use size" onAdd={onChange} />
+          <CustomSize submitLabel="Use size" size={value} onAdd={onChange} />
         </div>
       )}
     </div>
