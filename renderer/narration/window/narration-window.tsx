@@ -30,7 +30,7 @@ export function NarrationWindow({ slug, sectionId }: { slug: string; sectionId?:
   }
   const step = screen.kind === "section" ? snapshot.steps[screen.index] : undefined;
   return (
-    <div className="flex h-full flex-col">
+    <div className="notices-on-top flex h-full flex-col">
       <Header title={snapshot.title} step={step} onGo={(index) => narration.go(index)} />
       <div className="flex min-h-0 flex-1">
         <Rail narration={narration} snapshot={snapshot} screen={screen} />

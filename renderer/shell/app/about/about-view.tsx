@@ -32,7 +32,7 @@ export function AboutView() {
   const status = useUpdateStatus();
   const caption = status && updateCaption(status);
   return (
-    <div className="relative flex h-full flex-col">
+    <div className="notices-on-top relative flex h-full flex-col">
       <img
         src={hero}
         alt=""
