@@ -1,7 +1,7 @@
 import path from "node:path";
 import { temporaryFolder } from "../../../platform/temporary.ts";
 import type { SpeechWord } from "../../../shared/transcript.ts";
-import { ffmpegPath, inputArgs, lastLines, run } from "../../render/ffmpeg/index.ts";
+import { ffmpegPath, inputArgs, KEEP_TIMES, lastLines, run } from "../../render/ffmpeg/index.ts";
 import { openMedia, putFile, requestUploadPlan } from "../../service/index.ts";
 import { assertRegularFile } from "../../workspace/index.ts";
 import { speechJson, type Sparse } from "./client.ts";
@@ -86,6 +86,7 @@ async function extractSpeechAudio(input: string, output: string, signal?: AbortS
     "error",
     ...inputArgs(input),
     "-vn",
+    ...["-af", KEEP_TIMES], // The words' times are the recording's.
     "-ac",
     "1",
     "-ar",

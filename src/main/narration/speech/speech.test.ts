@@ -5,7 +5,7 @@ import { hasLinks } from "../../../../tests/system.ts";
 import { cut, failure, type ScriptedAnswer } from "../../../../local-service/index.ts";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
 import type { ScriptSection, Speaker } from "../../../shared/workspace/script.ts";
-import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
+import { probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { signOut } from "../../service/index.ts";
 import { signedIn } from "../../service/testing/signed-in.ts";
 import {
@@ -148,6 +148,20 @@ test("a section is spoken with its words' times, and its narration becomes a scr
   const talk = await transcribeRecording({ workspace, slug, file: AUDIO });
   expect(talk.sections.map(({ speakerId }) => speakerId)).toEqual(["speaker-1", "speaker-2"]);
   expect(service.requests.at(-1)!.bytes).toBeGreaterThan(fs.statSync(file(AUDIO)).size);
+});
+
+test("a recording whose sound begins late is sent with the silence before it: its words' times count from there", async () => {
+  const { service, workspace, slug, file } = await withScript();
+  fs.mkdirSync(file("assets"), { recursive: true });
+  const sound = ["-itsoffset", "2", "-f", "lavfi", "-i", "sine=d=1"];
+  await runFfmpeg({
+    args: ["-f", "lavfi", "-i", "color=s=32x32:r=5:d=3", ...sound, file("assets/talk.mp4")],
+  });
+  const words = [{ text: "Hi", type: "word", start: 2, end: 3 }];
+  service.script(`POST ${PROXY}/v1/speech-to-text`, json({ words }));
+  await transcribeRecording({ workspace, slug, file: "assets/talk.mp4" });
+  const { bytes } = service.requests.find(({ method }) => method === "PUT")!;
+  expect((bytes * 8) / 48_000).toBeCloseTo(3, 0);
 });
 
 test("narration that is refused, empty or overtaken by a take replaces nothing", async () => {
