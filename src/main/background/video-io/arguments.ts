@@ -11,6 +11,7 @@ export type PixelFormat = "rgb24" | "gray";
 export function rgbFilters(info: FootageInfo, width: number, height: number): string {
   if (info.toneMap) {
     return [
+      ...info.colourNames,
       `zscale=w=${width}:h=${height}:f=spline36:t=linear:npl=100`,
       "format=gbrpf32le",
       "zscale=p=bt709",
@@ -73,10 +74,11 @@ const rawInput = (pixFmt: PixelFormat, width: number, height: number, fps: numbe
   "-",
 ];
 
-const REC709_OUTPUT = {
-  filter: "scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd+full_chroma_int,format=yuv420p",
-  tags: ["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"],
-} as const;
+/** Has the file name the colours that `REC709` gives a picture. */
+export const REC709_NAMES = "setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709";
+
+/** Gives a picture the colours that players take for granted in a video. */
+export const REC709 = `scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd+full_chroma_int,${REC709_NAMES}`;
 
 /** Makes a clip of raw RGB frames, with the sound that the source has in the same span. */
 export function compositeEncodeArgs({
@@ -107,8 +109,8 @@ export function compositeEncodeArgs({
   return [
     ...rawInput("rgb24", width, height, fps),
     ...(info.hasAudio ? sound : ["-map", "0:v", "-an"]),
-    ...["-vf", [...evenSize(width, height), REC709_OUTPUT.filter, pixelShape(info)].join(",")],
-    ...["-c:v", "libx264", "-preset", "slow", "-crf", "14", "-profile:v", "high", ...REC709_OUTPUT.tags],
+    ...["-vf", [...evenSize(width, height), REC709, pixelShape(info)].join(",")],
+    ...["-c:v", "libx264", "-preset", "slow", "-crf", "14", "-profile:v", "high", "-pix_fmt", "yuv420p"],
     ...[...length, "-movflags", "+faststart", output],
   ];
 }

@@ -43,7 +43,15 @@ test("knows footage, also when it was filmed upright", async () => {
   expect(await probeVideo(file("red.mp4"))).toEqual({
     ...{ width: 320, height: 180, pixelAspect: 1, fps: 25, frames: 50, duration: 2 },
     ...{ hasAudio: true, audioCodec: "aac" },
-    ...{ matrix: "bt709", fullRange: false, hdr: false, toneMap: false, alpha: false, alphaDecoder: null },
+    ...{
+      matrix: "bt709",
+      fullRange: false,
+      colourNames: [],
+      hdr: false,
+      toneMap: false,
+      alpha: false,
+      alphaDecoder: null,
+    },
   });
   expect(await probeVideo(file("turned.mp4"))).toMatchObject({ width: 180, height: 320 });
   await expect(probeVideo(file("missing.mp4"))).rejects.toThrow(/^Couldn't read missing.mp4: .*No such file/);

@@ -5,12 +5,15 @@ export {
   evenSize,
   matteClipArgs,
   matteEncodeArgs,
+  REC709,
+  REC709_NAMES,
   rgbFilters,
   type PixelFormat,
 } from "./arguments.ts";
 export { FrameReader, FrameWriter, readPictures, removeQuietly } from "./pipes.ts";
 export {
   measureDurationSeconds,
+  probeFile,
   probeMedia,
   probeVideo,
   summarizeProbe,

@@ -8,7 +8,7 @@ import type { ProbeSummary } from "../../background/video-io/index.ts";
 import { inputArgs, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { metaFolder, metaPath, toRel } from "../../workspace/index.ts";
 import { safeId } from "../generated-files.ts";
-import { encodeArgs } from "./commands/encoders.ts";
+import { encodeArgs } from "./commands/write.ts";
 import { assertWhole, resolveInputs, type ResolvedInput } from "./inputs.ts";
 import { runJob } from "./jobs.ts";
 import { OperationError } from "./operation-error.ts";
@@ -75,7 +75,7 @@ export const analyzeMedia = (request: AnalysisRequest): Promise<MediaAnalysis> =
     const stamp = `${safeId(path.parse(source.abs).name, "media")}-${Date.now()}`;
     const draw = async (name: string, ...args: string[]) => {
       const file = path.join(metaFolder(root, PICTURES), `${stamp}-${name}.png`);
-      await run(...args, ...encodeArgs("png"), file);
+      await run(...args, ...encodeArgs({ ext: "png" }), file);
       return file;
     };
 

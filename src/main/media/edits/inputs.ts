@@ -1,12 +1,19 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { probeMedia, type ProbeStream, type ProbeSummary } from "../../background/video-io/index.ts";
+import {
+  probeFile,
+  type FootageInfo,
+  type ProbeStream,
+  type ProbeSummary,
+} from "../../background/video-io/index.ts";
 import { isRegularFile, leadsInside, resolveInside } from "../../workspace/index.ts";
 import { OperationError } from "./operation-error.ts";
 
 export interface ResolvedInput {
   abs: string;
   info: ProbeSummary;
+  /** How to read its picture; null when it has none. */
+  footage: FootageInfo | null;
 }
 
 /**
@@ -18,7 +25,7 @@ export const resolveInputs = (root: string, paths: readonly string[]): Promise<R
     paths.map(async (rel) => {
       const abs = resolveInside(root, rel);
       if (!isRegularFile(abs)) throw new OperationError(`File not found: ${rel}`);
-      const info = await probeMedia(abs).catch(() => null);
+      const { info, footage } = (await probeFile(abs).catch(() => null)) ?? { info: null, footage: null };
       // ffprobe takes anything that is named like a picture for one, of no size.
       const isMedia = info?.streams.some(
         (stream) =>
@@ -27,7 +34,7 @@ export const resolveInputs = (root: string, paths: readonly string[]): Promise<R
       if (!info || !isMedia) {
         throw new OperationError(`${rel} isn't a video, audio, or image file FFmpeg can read.`);
       }
-      return { abs, info: await withUprightSize(abs, info) };
+      return { abs, info: await withUprightSize(abs, info), footage };
     }),
   );
 

@@ -4,12 +4,13 @@ import sharp from "sharp";
 import { afterAll, describe, expect, test } from "vitest";
 import type { z } from "zod";
 import { mediaOperationSchema } from "../../../shared/media/edit-requests.ts";
-import { BARS_FILTER, barNumbers, soundOf } from "../../render/testing/decode.ts";
+import { BARS_FILTER, barNumbers, middleColour, soundOf } from "../../render/testing/decode.ts";
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { analyzeMedia, mediaHooks, runMediaOperation, type OperationRequest } from "../index.ts";
 import { folderOfSources } from "../testing/sources.ts";
 import { parseSilence } from "./analyze.ts";
 
+const GREEN = "color=0x00b000:s=1280x720:r=5:d=0.4,format=rgb24";
 const root = await folderOfSources({
   // Its 20 frames show their numbers.
   "clip.mp4": [`nullsrc=s=176x96:r=10:d=2,${BARS_FILTER}[v];sine=440:d=2[a]`, "-movflags", "+faststart"],
@@ -35,6 +36,27 @@ const root = await folderOfSources({
   "word.wav": ["aevalsrc='0.08*sin(440*2*PI*t)+0.8*between(t,0.5,0.5002)':d=1.5[a]"],
   // Its sound is heard from 0.4 to 1 s.
   "delayed.mp4": [`nullsrc=s=176x96:r=10:d=2,${BARS_FILTER}[v];sine=440:d=0.6,asetpts=PTS+0.4/TB[a]`],
+  // None of its colours has a name, as in most footage.
+  "green.mp4": [`${GREEN},scale=out_color_matrix=bt709:out_range=limited,format=yuv420p[v]`],
+  "green.png": [`${GREEN}[v]`, "-frames:v", "1", "-update", "1"],
+  "hdr.mp4": [
+    "color=gray:s=64x64:r=5:d=0.4,format=yuv420p10le,setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=arib-std-b67[v]",
+    "-c:v",
+    "libx265",
+  ],
+  "logo.mov": [
+    "color=red:s=32x32:r=10:d=0.5,format=rgba,geq=r=255:g=0:b=0:a='if(lt(X,16),255,0)'[v]",
+    "-c:v",
+    "qtrle",
+  ],
+  "squeezed.mp4": ["testsrc=s=64x48:r=10:d=1,setsar=2[v]"],
+  "surround.mkv": [
+    "testsrc=s=32x32:r=10:d=1[v];aevalsrc=0.1*sin(999*t)|0|0|0|0|0:c=5.1(side):d=1,asetnsamples=1536[a]",
+    "-c:a",
+    "ac3",
+  ],
+  // Says nothing of its length, and its quiet beginning is smaller than its end.
+  "plain.aac": ["aevalsrc='if(lt(t,1),0,random(0)-0.5)':d=3[a]", "-b:a", "192k"],
   "browser.webm": [
     "testsrc=s=64x64:r=30:d=1,settb=1/1000,setpts='PTS+mod(N*N*7,23)'[v]",
     ..."-c:v libvpx -fps_mode passthrough -enc_time_base 1:1000".split(" "),
@@ -176,6 +198,20 @@ describe("every operation gives a file that plays", () => {
     [{ operation: "loop", input: SONG, count: 2 }, "audio/song-looped.mp3", "mp3", 4],
     [{ operation: "loop", input: GIF, count: 9, duration: 2.5 }, "video/odd-looped.mp4", "h264 160x120", 2.5],
     [{ operation: "stabilize", input: GIF }, "video/odd-stable.mp4", "h264 160x120", 1],
+    [
+      { operation: "concat", inputs: ["assets/squeezed.mp4", CLIP] },
+      "video/squeezed-joined.mp4",
+      "h264 128x48, aac",
+      3,
+    ],
+    [
+      { operation: "transform", input: "assets/squeezed.mp4", height: 24 },
+      "video/squeezed-x24.mp4",
+      "h264 64x24",
+      1,
+    ],
+    [{ operation: "trim", input: "assets/surround.mkv" }, "chosen/surround.webm", "vp9 32x32, opus", 1],
+    [{ operation: "loop", input: "assets/plain.aac", count: 2 }, "audio/plain-looped.aac", "aac", 6],
   ])("%j", async ([op, name, streams, duration]) => {
     const { path, info } = await edit(op, { output: name.startsWith("chosen/") ? `assets/${name}` : " " });
     expect(path).toBe(`assets/${name}`);
@@ -237,7 +273,9 @@ test("a sound that ends before its picture keeps everything after it in step", a
 });
 
 const LATE = "assets/delayed.mp4";
-test.for<[Edit, [on: number, off: number][]]>([
+test.for<[Edit, [on: number, off: number][], output?: string]>([
+  [{ operation: "trim", input: LATE, start: 0.2 }, [[0.2, 0.8]], "assets/late-trim.wav"],
+  [{ operation: "audio_clean", input: LATE, highpassHz: 20 }, [[0.4, 1]], "assets/late-clean.wav"],
   [
     { operation: "concat", inputs: [LATE, LATE] },
     [
@@ -264,8 +302,8 @@ test.for<[Edit, [on: number, off: number][]]>([
   ],
   [{ operation: "replace_audio", input: LATE, audio: "assets/silent.wav", mode: "mix" }, [[0.4, 1]]],
   [{ operation: "extract_audio", input: LATE, start: 0.2 }, [[0.2, 0.8]]],
-])("a sound that begins late and ends early stays in step: %j", async ([op, heard]) => {
-  const { path, info } = await edit(op);
+])("a sound that begins late and ends early stays in step: %j", async ([op, heard, output]) => {
+  const { path, info } = await edit(op, { output });
   const level = soundOf(inRoot(path));
   for (const [on, off] of heard) {
     const around = [on - 0.06, on + 0.06, off - 0.06, off + 0.06];
@@ -280,6 +318,35 @@ test.for<[Edit, [on: number, off: number][]]>([
 test("a recording without a frame rate gets an ordinary one", async () => {
   const { info } = await edit({ operation: "convert", input: "assets/browser.webm", format: "mp4" });
   expect(info!.streams).toMatchObject([{ fps: 30 }]);
+});
+
+test.for<[Edit]>([
+  [{ operation: "convert", input: "assets/green.mp4", format: "png" }],
+  [{ operation: "convert", input: "assets/green.mp4", format: "jpg" }],
+  [{ operation: "convert", input: "assets/green.mp4", width: 64 }],
+  [{ operation: "still_to_video", input: "assets/green.png", duration: 0.2 }],
+  [{ operation: "still_to_video", input: "assets/green.png", duration: 0.2, motion: "zoom_in" }],
+  [{ operation: "concat", inputs: ["assets/green.mp4", "assets/hdr.mp4"] }],
+])("colours stay: %j", async ([op]) => {
+  const file = inRoot((await edit(op)).path);
+  const still = /(png|jpg)$/.test(file) && (await sharp(file).resize(1, 1).raw().toBuffer());
+  const [red, green, blue] = (still || middleColour(file)) as [number, number, number];
+  expect(Math.max(red, Math.abs(green - 0xb0), blue)).toBeLessThan(5);
+});
+
+test.each(["logo.webm", "logo.mov", "logo.mkv"])("see-through footage stays so in %s", async (name) => {
+  const { path } = await edit(
+    { operation: "loop", input: "assets/logo.mov", count: 2 },
+    { output: `assets/chosen/${name}` },
+  );
+  const still = await edit({ operation: "convert", input: path, format: "png" });
+  const { data } = await sharp(inRoot(still.path)).raw().toBuffer({ resolveWithObject: true });
+  expect([data.length, data[3], data[31 * 4 + 3]]).toEqual([32 * 32 * 4, 255, 0]);
+});
+
+test("edits that run at the same time get a name each", async () => {
+  const trims = [1, 2, 3].map(() => edit({ operation: "trim", input: TALL, start: 0.5 }));
+  expect(new Set((await Promise.all(trims)).map(({ path }) => path)).size).toBe(3);
 });
 
 test("a picture with a palette keeps its colours and transparency", async () => {
@@ -321,6 +388,7 @@ describe("what can't be done gets a sentence, and writes nothing", () => {
       "assets/x.mp4 isn't a audio file. Use an extension such as .wav.",
       "assets/x.mp4",
     ],
+    [{ operation: "convert", input: "assets/logo.mov" }, "logo.mov is see-through, and would turn opaque."],
     [{ operation: "trim", input: CLIP, start: 2 }, "start (2s) is past the end of the file (2s)."],
     [{ operation: "trim", input: GIF, fast: true }, "fast trims keep the source format"],
     [{ operation: "speed", input: STILL, factor: 2 }, "use still_to_video for an image."],

@@ -10,13 +10,19 @@ export const NOTHING_WRITTEN = "FFmpeg finished without writing a file.";
 
 /**
  * Lets `write` make a file, or a folder of stills, in a work folder of its own, and moves the result to `rel` once
- * it is whole. Never replaces anything, and leaves nothing behind. Returns the result's absolute path.
+ * it is whole. Never replaces anything, and leaves nothing behind: when the name has been taken meanwhile, `rename`
+ * gives another, and without it the run fails. Returns the result's absolute path.
  */
 export async function produceNew(
-  { root, rel, isFolder = false }: { root: string; rel: string; isFolder?: boolean },
+  {
+    root,
+    rel,
+    rename,
+    isFolder = false,
+  }: { root: string; rel: string; rename?: () => string; isFolder?: boolean },
   write: (output: string, workFile: string) => Promise<void>,
 ): Promise<string> {
-  const target = resolveInside(root, rel);
+  let target = resolveInside(root, rel);
   await using work = await temporaryFileIn(metaFolder(root, "cache/media-work"), "job");
   const output = path.join(work.path, isFolder ? "frames" : `output.${extOf(rel)}`);
   fs.mkdirSync(isFolder ? output : work.path, { recursive: true });
@@ -29,7 +35,8 @@ export async function produceNew(
     throw new OperationError(NOTHING_WRITTEN);
 
   const moveFrom = (source: string) => {
-    if (isTaken(target))
+    if (isTaken(target) && rename) target = resolveInside(root, rename());
+    else if (isTaken(target))
       throw new OperationError(
         `${rel} appeared while FFmpeg was running; nothing was overwritten. Try again.`,
       );

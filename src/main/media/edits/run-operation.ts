@@ -1,8 +1,10 @@
 import fs from "node:fs";
+import { extOf, kindOfExt } from "../../../shared/media/edit-formats.ts";
 import type { MediaOperation, Operation } from "../../../shared/media/edit-requests.ts";
 import { loudnessOf, parseLoudnorm, type LoudnessMeasurement } from "../../../shared/narration/loudness.ts";
 import { probeMedia, type ProbeSummary } from "../../background/video-io/index.ts";
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
+import { toRel } from "../../workspace/index.ts";
 import { buildOperation } from "./commands/index.ts";
 import { measureArgs } from "./commands/sound.ts";
 import { assertWhole, needAudio, resolveInputs, type ResolvedInput } from "./inputs.ts";
@@ -10,6 +12,7 @@ import { runJob } from "./jobs.ts";
 import { OperationError } from "./operation-error.ts";
 import { chooseOutput } from "./outputs.ts";
 import { NOTHING_WRITTEN, produceNew } from "./produce.ts";
+import { findSeeThrough } from "./see-through.ts";
 
 export interface OperationRequest {
   root: string;
@@ -35,11 +38,19 @@ export const runMediaOperation = ({
 }: OperationRequest): Promise<OperationResult> =>
   runJob(signal, async (signal) => {
     const inputs = await resolveInputs(root, operationInputs(op));
-    const rel = chooseOutput(root, op, inputs, output.trim());
+    const wanted = output.trim();
+    const choose = () => chooseOutput(root, op, inputs, wanted);
+    const chosen = choose();
     const isFolder = op.operation === "frames";
-    const made = await produceNew({ root, rel, isFolder }, async (output, workFile) => {
+    const rename = wanted ? undefined : choose;
+    const made = await produceNew({ root, rel: chosen, rename, isFolder }, async (output, workFile) => {
       const measurement = op.operation === "audio_clean" ? await measure(op, inputs[0]!, signal) : undefined;
-      const { passes, duration } = buildOperation(op, { inputs, output, workFile, measurement });
+      const copies = op.operation === "trim" && op.fast;
+      const pictures = op.operation === "replace_audio" ? inputs.slice(0, 1) : inputs;
+      const isEncoded = kindOfExt(extOf(output)) === "video" && !copies;
+      const seeThrough = isEncoded ? await findSeeThrough(pictures, signal) : undefined;
+      const files = { inputs, output, workFile };
+      const { passes, duration } = buildOperation(op, { ...files, measurement, seeThrough });
       let stderr = "";
       for (const [index, args] of passes.entries()) {
         stderr = await runFfmpeg({
@@ -53,6 +64,7 @@ export const runMediaOperation = ({
       // The file then holds nothing but its header.
       if (!isFolder && stderr.includes("Output file is empty")) throw new OperationError(NOTHING_WRITTEN);
     });
+    const rel = toRel(root, made);
     if (!isFolder) return { path: rel, info: await probeMedia(made) };
     return {
       path: rel,

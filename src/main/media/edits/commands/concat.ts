@@ -1,21 +1,15 @@
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs } from "../../../render/ffmpeg/index.ts";
+import { REC709 } from "../../../background/video-io/index.ts";
+import { KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { needDuration, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import {
-  even,
-  rateOf,
-  short,
-  STEREO,
-  when,
-  wholeLength,
-  type Build,
-  type BuildContext,
-} from "./arguments.ts";
-import { encodeArgs } from "./encoders.ts";
+import { even, short, when, type Build, type BuildContext } from "./arguments.ts";
+import { open, rateOf, screenFilters, STEREO, wholeLength } from "./read.ts";
+import { encodeArgs } from "./write.ts";
 
 /** Joins clips, or sounds, after bringing all of them to one size, frame rate and sound format. */
-export function concat(op: Operation<"concat">, { inputs, source, ext, output }: BuildContext): Build {
+export function concat(op: Operation<"concat">, context: BuildContext): Build {
+  const { inputs, source, output, seeThrough } = context;
   const video = source.info.hasVideo;
   const audio = inputs.some(({ info }) => info.hasAudio);
   if (inputs.some(({ info }) => info.hasVideo !== video)) {
@@ -29,23 +23,27 @@ export function concat(op: Operation<"concat">, { inputs, source, ext, output }:
     throw new OperationError(`Every clip must be longer than the ${overlap}s transition.`);
   }
 
-  const first = pictureOf(source);
-  const box = `${even(op.width ?? first?.width ?? 0)}:${even(op.height ?? first?.height ?? 0)}`;
+  const { width = 0, height = 0 } = pictureOf(source) ?? {};
+  const shownWidth = Math.round(width * (source.footage?.pixelAspect ?? 1));
+  const box = `${even(op.width ?? shownWidth)}:${even(op.height ?? height)}`;
+  const [format, border] = seeThrough ? ["yuva420p", ":color=black@0"] : ["yuv420p", ""];
   // Clips are placed by their lengths, so a sound or picture that ends early is drawn out to its clip's.
-  const statements = inputs.flatMap(({ info }, index) => {
+  const statements = inputs.flatMap((input, index) => {
     const whole = wholeLength(durations[index]!, op.fps ?? rateOf(source));
-    const sound = info.hasAudio
-      ? [`[${index}:a]${STEREO}`, ...whole.audio]
+    const sound = input.info.hasAudio
+      ? [`[${index}:a]${STEREO}`, KEEP_TIMES, ...whole.audio]
       : ["anullsrc=r=48000:cl=stereo", `atrim=0:${short(durations[index]!)}`];
     const picture = [
-      `[${index}:V:0]scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos`,
-      `pad=${box}:(ow-iw)/2:(oh-ih)/2,setsar=1`,
+      ...screenFilters(input),
+      `scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos`,
+      ...when(seeThrough, "format=yuva420p"),
+      `pad=${box}:(ow-iw)/2:(oh-ih)/2${border},setsar=1`,
       ...whole.video,
-      "format=yuv420p,settb=AVTB",
+      ...[REC709, `format=${format}`, "settb=AVTB"],
     ];
     return [
       ...when(audio, `${sound.join(",")}[a${index}]`),
-      ...when(video, `${picture.join(",")}[v${index}]`),
+      ...when(video, `[${index}:V:0]${picture.join(",")}[v${index}]`),
     ];
   });
 
@@ -57,9 +55,9 @@ export function concat(op: Operation<"concat">, { inputs, source, ext, output }:
     statements.push(`${all}concat=n=${inputs.length}:v=${Number(video)}:a=${Number(audio)}${labels("out")}`);
   }
   const pass = [
-    ...inputs.flatMap(({ abs }) => inputArgs(abs)),
+    ...inputs.flatMap((input) => open(input)),
     ...["-filter_complex", statements.join(";"), ...streams.flatMap((stream) => ["-map", `[${stream}out]`])],
-    ...[...encodeArgs(ext, { video, audio }), output],
+    ...[...encodeArgs(context, { video, audio }), output],
   ];
   return { passes: [pass], duration: sum(durations) - overlap * (inputs.length - 1) };
 }

@@ -1,20 +1,10 @@
 import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { inputArgs, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { nameOf, needAudio, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import {
-  chain,
-  even,
-  encodable,
-  short,
-  slice,
-  when,
-  withoutPalette,
-  type Build,
-  type BuildContext,
-} from "./arguments.ts";
-import { encodeArgs } from "./encoders.ts";
+import { chain, even, short, when, type Build, type BuildContext } from "./arguments.ts";
+import { open, screenFilters, slice } from "./read.ts";
+import { edit, writtenPicture } from "./write.ts";
 
 export function convert(op: Operation<"convert">, context: BuildContext): Build {
   const { source, ext, output } = context;
@@ -26,20 +16,20 @@ export function convert(op: Operation<"convert">, context: BuildContext): Build 
   if (kind === "video" && !source.info.hasVideo) {
     throw new OperationError(`${nameOf(source)} has no moving picture; use still_to_video for an image.`);
   }
-  const encoding =
-    ext === "gif"
-      ? gif(op, context)
-      : ext === "webp" && source.info.hasVideo
-        ? animatedWebp(op)
-        : plain(op, context);
-  return {
-    passes: [[...cut.before, ...inputArgs(source.abs), ...cut.after, ...encoding, output]],
-    duration: cut.length,
-  };
+  const { fps, width, quality, codec } = op;
+  const animation =
+    ext === "gif" ? gif(op, context) : ext === "webp" && source.info.hasVideo && webp(op, context);
+  if (animation) return { passes: [[...open(source, cut), ...animation, output]], duration: cut.length };
+  const video = [
+    ...when(fps && kind === "video", `fps=${short(fps ?? 0)}`),
+    ...when(width, `scale=${even(width ?? 0)}:-2:flags=lanczos`),
+  ];
+  return { passes: [edit(context, { cut, video, still: true, quality, codec })], duration: cut.length };
 }
 
 function gif({ fps = 12, width = 480 }: Operation<"convert">, { source }: BuildContext): string[] {
   const filters = [
+    ...screenFilters(source),
     ...when(source.info.hasVideo, `fps=${short(fps)}`), // It would drop the one frame of a still.
     `scale=${width}:-1:flags=lanczos`,
     "split[a][b];[a]palettegen=stats_mode=diff[p];[b][p]paletteuse=dither=bayer:bayer_scale=4",
@@ -49,24 +39,15 @@ function gif({ fps = 12, width = 480 }: Operation<"convert">, { source }: BuildC
 
 const WEBP_QUALITY = { high: "85", medium: "70", small: "50" };
 
-const animatedWebp = ({ fps = 15, width, quality }: Operation<"convert">): string[] => [
-  ...chain("-vf", [`fps=${short(fps)}`, ...when(width, `scale=${width}:-1:flags=lanczos`)]),
-  ...["-c:v", "libwebp", "-loop", "0", "-q:v", WEBP_QUALITY[quality], "-an", "-f", "webp"],
-];
-
-function plain({ fps, width, quality, codec }: Operation<"convert">, context: BuildContext): string[] {
-  const { source, ext } = context;
-  const kind = kindOfExt(ext);
+function webp({ fps = 15, width, quality }: Operation<"convert">, context: BuildContext): string[] {
   const filters = [
-    ...encodable(context),
-    ...(fps && kind === "video" ? [`fps=${short(fps)}`] : []),
-    ...(width && kind !== "audio"
-      ? [...withoutPalette(source), `scale=${even(width)}:-2:flags=lanczos`]
-      : []),
+    ...screenFilters(context.source),
+    `fps=${short(fps)}`,
+    ...when(width, `scale=${width}:-1:flags=lanczos`),
+    ...writtenPicture(context),
   ];
   return [
     ...chain("-vf", filters),
-    ...(kind === "audio" ? chain("-af", [KEEP_TIMES]) : []),
-    ...encodeArgs(ext, { video: true, audio: source.info.hasAudio, quality, codec }),
+    ...["-c:v", "libwebp", "-loop", "0", "-q:v", WEBP_QUALITY[quality], "-an", "-f", "webp"],
   ];
 }

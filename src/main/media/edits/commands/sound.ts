@@ -3,46 +3,26 @@ import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
 import { limiter } from "../../../../shared/narration/cleanup.ts";
 import type { LoudnessMeasurement } from "../../../../shared/narration/loudness.ts";
-import { delay, inputArgs, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
+import { delay, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { needAudio, needDuration, needVideo, type ResolvedInput } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import {
-  chain,
-  encodable,
-  keepsFormat,
-  short,
-  slice,
-  STEREO,
-  when,
-  type Build,
-  type BuildContext,
-} from "./arguments.ts";
-import { audioCodec, encodeArgs, keepPicture } from "./encoders.ts";
+import { chain, short, when, type Build, type BuildContext } from "./arguments.ts";
+import { open, slice, STEREO } from "./read.ts";
+import { audioCodec, edit, keepPicture, writtenSound } from "./write.ts";
 
-export function extractAudio(op: Operation<"extract_audio">, { source, ext, output }: BuildContext): Build {
-  needAudio(source);
-  const cut = slice(op, source);
-  const pass = [
-    ...cut.before,
-    ...inputArgs(source.abs),
-    ...cut.after,
-    "-map",
-    "0:a:0",
-    ...chain("-af", [KEEP_TIMES]),
-    ...encodeArgs(ext),
-    output,
-  ];
-  return { passes: [pass], duration: cut.length };
+const FIRST_SOUND = ["-map", "0:a:0"];
+
+export function extractAudio(op: Operation<"extract_audio">, context: BuildContext): Build {
+  needAudio(context.source);
+  const cut = slice(op, context.source);
+  return { passes: [edit(context, { cut, options: FIRST_SOUND })], duration: cut.length };
 }
 
 export function removeAudio(context: BuildContext): Build {
-  const { source, ext, output } = context;
+  const { source, output } = context;
   needVideo(source, "remove_audio");
-  const encoding = keepsFormat(context)
-    ? ["-c:v", "copy", "-an", "-sn", "-dn"]
-    : [...chain("-vf", encodable(context)), ...encodeArgs(ext, { video: true })];
   return {
-    passes: [[...inputArgs(source.abs), "-map", "0:V:0", ...encoding, output]],
+    passes: [[...open(source), ...keepPicture(context), "-an", "-sn", "-dn", output]],
     duration: source.info.duration,
   };
 }
@@ -64,7 +44,7 @@ export function replaceAudio(op: Operation<"replace_audio">, context: BuildConte
       ? `[0:a]${KEEP_TIMES},${STEREO},volume=${short(op.originalVolume)},apad[orig];[orig][new]amix=inputs=2:duration=first:normalize=0[aout]`
       : "[new]anull[aout]";
   const pass = [
-    ...inputs.flatMap(({ abs }) => inputArgs(abs)),
+    ...inputs.flatMap((input) => open(input)),
     ...[
       "-filter_complex",
       `${added.join(",")};${result}`,
@@ -100,20 +80,22 @@ export function audioClean(op: Operation<"audio_clean">, context: BuildContext):
       "trimSilence would put the sound out of sync with the picture. Use it on audio files, or trim the video instead.",
     );
   }
-  const pass = [
-    ...inputArgs(source.abs),
-    ...(hasPicture ? [...keepPicture(context), ...audioCodec(ext), "-sn", "-dn"] : encodeArgs(ext)),
-    ...["-map", "0:a:0", ...chain("-af", filters)],
-    ...when(measured, "-ar", "48000"), // loudnorm works at 192 kHz
-    output,
-  ];
+  const options = [...FIRST_SOUND, ...when(measured, "-ar", "48000")]; // loudnorm works at 192 kHz
+  const pass = hasPicture
+    ? [
+        ...[...open(source), ...keepPicture(context)],
+        ...[...chain("-af", [KEEP_TIMES, ...filters, ...writtenSound(ext)]), ...audioCodec(ext)],
+        ...[...options, "-sn", "-dn", output],
+      ]
+    : edit(context, { audio: filters, options });
   return { passes: [pass], duration: source.info.duration };
 }
 
 /** The run that measures the very sound that is then brought to the loudness target. */
 export const measureArgs = (op: Operation<"audio_clean">, source: ResolvedInput): string[] => [
-  ...[...inputArgs(source.abs), "-map", "0:a:0"],
-  ...[...chain("-af", [...preNormalizeChain(op), `${loudnorm(op)}:print_format=json`]), "-f", "null", "-"],
+  ...[...open(source), ...FIRST_SOUND],
+  ...chain("-af", [KEEP_TIMES, ...preNormalizeChain(op), `${loudnorm(op)}:print_format=json`]),
+  ...["-f", "null", "-"],
 ];
 
 const loudnorm = ({ normalizeLufs, truePeak }: Operation<"audio_clean">): string =>

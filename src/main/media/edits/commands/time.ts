@@ -3,19 +3,9 @@ import type { Operation } from "../../../../shared/media/edit-requests.ts";
 import { inputArgs, KEEP_TIMES, tempo } from "../../../render/ffmpeg/index.ts";
 import { nameOf, needDuration } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import {
-  chain,
-  encodable,
-  keepsFormat,
-  rateOf,
-  short,
-  slice,
-  when,
-  wholeLength,
-  type Build,
-  type BuildContext,
-} from "./arguments.ts";
-import { audioCodec, encodeAsSource, videoCodec } from "./encoders.ts";
+import { chain, short, when, type Build, type BuildContext } from "./arguments.ts";
+import { open, pictureFilters, rateOf, slice, wholeLength } from "./read.ts";
+import { audioCodec, edit, keepsFormat, videoCodec, writtenPicture, writtenSound } from "./write.ts";
 
 export function trim(op: Operation<"trim">, context: BuildContext): Build {
   const { source, ext, output } = context;
@@ -26,26 +16,21 @@ export function trim(op: Operation<"trim">, context: BuildContext): Build {
     );
   }
   // Only a .mov file takes a copy of a camera's timecode and data tracks.
-  const ending = op.fast
-    ? ["-map", "0", ...when(ext !== "mov", "-dn"), "-c", "copy", "-avoid_negative_ts", "make_zero", output]
-    : encodeAsSource(context);
+  const copy = ["-map", "0", ...when(ext !== "mov", "-dn"), "-c", "copy", "-avoid_negative_ts", "make_zero"];
   return {
-    passes: [[...cut.before, ...inputArgs(source.abs), ...cut.after, ...ending]],
+    passes: [op.fast ? [...open(source, cut), ...copy, output] : edit(context, { cut })],
     duration: cut.length,
   };
 }
 
 export function speed({ factor }: Operation<"speed">, context: BuildContext): Build {
-  const { abs, info } = context.source;
+  const { duration } = context.source.info;
   const filters = {
     // From version 7 on, ffmpeg forgets the frame rate behind `setpts`, and would drop frames to one that it guesses.
     video: [`setpts=PTS/${short(factor)}`, `fps=${short(rateOf(context.source))}:start_time=0`],
-    audio: [KEEP_TIMES, ...tempo(factor)],
+    audio: tempo(factor),
   };
-  return {
-    passes: [[...inputArgs(abs), ...encodeAsSource(context, filters)]],
-    duration: info.duration && info.duration / factor,
-  };
+  return { passes: [edit(context, filters)], duration: duration && duration / factor };
 }
 
 const LONGEST_REVERSE_SECONDS = 60;
@@ -59,7 +44,7 @@ export function reverse(context: BuildContext): Build {
   }
   const whole = wholeLength(duration, rateOf(context.source));
   const filters = { video: [...whole.video, "reverse"], audio: [...whole.audio, "areverse"] };
-  return { passes: [[...inputArgs(context.source.abs), ...encodeAsSource(context, filters)]], duration };
+  return { passes: [edit(context, filters)], duration };
 }
 
 export function fade({ fadeIn, fadeOut, target, color }: Operation<"fade">, context: BuildContext): Build {
@@ -84,7 +69,7 @@ export function fade({ fadeIn, fadeOut, target, color }: Operation<"fade">, cont
   if (video.length + audio.length === 0) {
     throw new OperationError(`${nameOf(source)} has no ${target === "video" ? "picture" : "sound"} to fade.`);
   }
-  return { passes: [[...inputArgs(source.abs), ...encodeAsSource(context, { video, audio })]], duration };
+  return { passes: [edit(context, { video, audio })], duration };
 }
 
 export function loop(op: Operation<"loop">, context: BuildContext): Build {
@@ -93,17 +78,17 @@ export function loop(op: Operation<"loop">, context: BuildContext): Build {
   const duration = op.duration ?? length * op.count!;
   const repeats = op.duration ? -1 : op.count! - 1;
   const { source, ext, output, workFile } = context;
-  const repeat = (file: string) => ["-stream_loop", `${repeats}`, ...inputArgs(file), "-t", short(duration)];
+  const repeat = { before: ["-stream_loop", `${repeats}`], after: ["-t", short(duration)] };
   if (!source.info.hasVideo || !source.info.hasAudio)
-    return { passes: [[...repeat(source.abs), ...encodeAsSource(context)]], duration };
+    return { passes: [edit(context, { cut: repeat })], duration };
 
   // ffmpeg begins the next turn where the sound has ended. So one turn is made first, with both of one length.
   const whole = wholeLength(length, rateOf(source));
   const turn = [
-    ...inputArgs(source.abs),
-    ...chain("-vf", [...whole.video, ...encodable(context)]),
-    ...chain("-af", whole.audio),
-    ...[...videoCodec(ext), "-c:a", "pcm_s16le", "-f", "nut", workFile],
+    ...open(source),
+    ...chain("-vf", [...pictureFilters(source), ...whole.video, ...writtenPicture(context)]),
+    ...chain("-af", [KEEP_TIMES, ...whole.audio, ...writtenSound(ext)]),
+    ...[...videoCodec(context), "-c:a", "pcm_s16le", "-f", "nut", workFile],
   ];
   const copied = [
     "-c:v",
@@ -111,5 +96,8 @@ export function loop(op: Operation<"loop">, context: BuildContext): Build {
     ...audioCodec(ext),
     ...when(ext !== "webm" && ext !== "mkv", "-movflags", "+faststart"),
   ];
-  return { passes: [turn, [...repeat(workFile), ...copied, output]], duration };
+  return {
+    passes: [turn, [...repeat.before, ...inputArgs(workFile), ...repeat.after, ...copied, output]],
+    duration,
+  };
 }

@@ -1,9 +1,12 @@
-import { kindOfExt } from "../../../../shared/media/edit-formats.ts";
+/** How every operation writes its result. */
+import { extOf, kindOfExt } from "../../../../shared/media/edit-formats.ts";
 import type { Operation } from "../../../../shared/media/edit-requests.ts";
-import { AAC_ARGS, H264_ARGS } from "../../../render/ffmpeg/index.ts";
+import { REC709 } from "../../../background/video-io/index.ts";
+import { AAC_ARGS, H264_ARGS, KEEP_TIMES } from "../../../render/ffmpeg/index.ts";
 import { nameOf, pictureOf } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
-import { chain, encodable, keepsFormat, when, type BuildContext } from "./arguments.ts";
+import { chain, when, type BuildContext } from "./arguments.ts";
+import { open, pictureFilters, screenFilters, type Cut } from "./read.ts";
 
 type Encoding = Partial<Pick<Operation<"convert">, "quality" | "codec">>;
 
@@ -16,10 +19,22 @@ const CRF = {
   h264: { medium: "23", small: "28" },
 };
 
-export function videoCodec(ext: string, { quality = "high", codec }: Encoding = {}): readonly string[] {
+export function videoCodec(
+  { ext, seeThrough }: Pick<BuildContext, "ext" | "seeThrough">,
+  { quality = "high", codec }: Encoding = {},
+): readonly string[] {
   const playable = ["-pix_fmt", "yuv420p"];
-  if (ext === "webm")
-    return ["-c:v", "libvpx-vp9", "-crf", CRF.vp9[quality], "-b:v", "0", "-row-mt", "1", ...playable];
+  const vp9 = ["-c:v", "libvpx-vp9", "-crf", CRF.vp9[quality], "-b:v", "0", "-row-mt", "1"];
+  if (seeThrough) {
+    if (ext === "webm" || (ext === "mkv" && !codec))
+      return [...vp9, "-auto-alt-ref", "0", "-pix_fmt", "yuva420p"];
+    if (ext === "mov" && (!codec || codec === "prores"))
+      return ["-c:v", "prores_ks", "-profile:v", "4", "-pix_fmt", "yuva444p10le"];
+    throw new OperationError(
+      `${nameOf(seeThrough)} is see-through, and would turn opaque. Choose an output that ends in .webm or .mov, and no codec.`,
+    );
+  }
+  if (ext === "webm") return [...vp9, ...playable];
   if (codec === "prores") return ["-c:v", "prores_ks", "-profile:v", "3", "-pix_fmt", "yuv422p10le"];
   if (codec === "hevc") return ["-c:v", "libx265", ...playable, "-crf", CRF.hevc[quality], "-tag:v", "hvc1"];
   return quality === "high" ? H264_ARGS : ["-c:v", "libx264", ...playable, "-crf", CRF.h264[quality]];
@@ -34,9 +49,10 @@ export function audioCodec(ext: string, isProRes = false): readonly string[] {
 
 /** The encoders for an output's extension. Only in a video file do `video` and `audio` choose the streams. */
 export function encodeArgs(
-  ext: string,
+  context: Pick<BuildContext, "ext" | "seeThrough">,
   { video = false, audio = false, ...encoding }: { video?: boolean; audio?: boolean } & Encoding = {},
 ): string[] {
+  const { ext } = context;
   const isJpeg = ext === "jpg" || ext === "jpeg";
   switch (kindOfExt(ext)) {
     case "image":
@@ -46,7 +62,7 @@ export function encodeArgs(
       return ["-vn", "-sn", "-dn", ...audioCodec(ext)];
     default:
       return [
-        ...(video ? [...videoCodec(ext, encoding), ...NOT_A_COVER] : ["-vn"]),
+        ...(video ? [...videoCodec(context, encoding), ...NOT_A_COVER] : ["-vn"]),
         ...(audio ? audioCodec(ext, encoding.codec === "prores") : ["-an"]),
         "-sn",
         "-dn",
@@ -55,22 +71,61 @@ export function encodeArgs(
   }
 }
 
-/** The end of a command that writes the streams that the source has, each through its filters. */
-export function encodeAsSource(
-  context: BuildContext,
-  filters: { video?: string[]; audio?: string[] } = {},
-): string[] {
-  const { source, ext, output } = context;
-  const { hasVideo: video, hasAudio: audio } = source.info;
-  if (!video && !audio)
-    throw new OperationError(`${nameOf(source)} has no moving picture; use still_to_video for an image.`);
+/** The last filters of a picture: they give it the size and the colours that its format has. */
+export function writtenPicture({ source, ext }: Pick<BuildContext, "source" | "ext">): string[] {
+  if (kindOfExt(ext) !== "video") {
+    // These formats have one matrix, and name none.
+    const range = { jpg: "full", jpeg: "full", webp: "limited" }[ext];
+    return when(range, `scale=out_color_matrix=bt601:out_range=${range}`);
+  }
+  const { matrix, fullRange = false, hdr = false } = source.footage ?? {};
+  const isRec709 = matrix === "bt709" && !fullRange && /^(yuv|nv)/.test(pictureOf(source)?.pixelFormat ?? "");
+  // HDR footage keeps its colours, which its frames name.
   return [
-    ...(video ? chain("-vf", [...encodable(context), ...(filters.video ?? [])]) : []),
-    ...(audio ? chain("-af", filters.audio ?? []) : []),
-    ...encodeArgs(ext, { video, audio }),
-    output,
+    ...when(ext !== "webm", "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0"),
+    ...when(!hdr && !isRec709, REC709),
   ];
 }
+
+/** The last filters of a sound. The encoder of Opus refuses the layout that most films with surround sound have. */
+export const writtenSound = (ext: string): string[] =>
+  when(ext === "webm" || ext === "ogg", "aformat=channel_layouts=mono|stereo|3.0|quad|5.0|5.1|6.1|7.1");
+
+interface Edit extends Encoding {
+  cut?: Cut;
+  /** What happens to the picture and the sound. */
+  video?: readonly string[];
+  audio?: readonly string[];
+  /** Also a still, or cover art, is a picture to be written. */
+  still?: boolean;
+  /** Further options for the output. */
+  options?: readonly string[];
+}
+
+/** A run that reads the source, and writes the streams that it has and the output takes. */
+export function edit(
+  context: BuildContext,
+  { cut, video = [], audio = [], still, options = [], ...encoding }: Edit = {},
+): string[] {
+  const { source, ext, output } = context;
+  const { hasVideo, hasAudio } = source.info;
+  const kind = kindOfExt(ext);
+  const has = {
+    video: kind !== "audio" && (hasVideo || Boolean(still)),
+    audio: kind !== "image" && hasAudio,
+  };
+  if (!has.video && !has.audio)
+    throw new OperationError(`${nameOf(source)} has no moving picture; use still_to_video for an image.`);
+  const read = kind === "image" ? screenFilters : pictureFilters;
+  return [
+    ...open(source, cut),
+    ...(has.video ? chain("-vf", [...read(source), ...video, ...writtenPicture(context)]) : []),
+    ...(has.audio ? chain("-af", [KEEP_TIMES, ...audio, ...writtenSound(ext)]) : []),
+    ...[...encodeArgs(context, { ...has, ...encoding }), ...options, output],
+  ];
+}
+
+export const keepsFormat = ({ source, ext }: BuildContext): boolean => extOf(source.abs) === ext;
 
 /** Passes the source's picture on unchanged: copied where the output's container takes it, else encoded. */
 export function keepPicture(context: BuildContext): string[] {
@@ -80,6 +135,8 @@ export function keepPicture(context: BuildContext): string[] {
   return [
     "-map",
     "0:V:0",
-    ...(canCopy ? ["-c:v", "copy"] : [...chain("-vf", encodable(context)), ...videoCodec(ext)]),
+    ...(canCopy
+      ? ["-c:v", "copy"]
+      : [...chain("-vf", [...pictureFilters(source), ...writtenPicture(context)]), ...videoCodec(context)]),
   ];
 }
