@@ -20,6 +20,9 @@ async function setUp(steps: NarrationStep[], sectionId?: string) {
     setOptions: vi.fn<NarrationBridge["setOptions"]>(async () => {}),
     commitTake: vi.fn(async () => {}),
     discardTake: vi.fn(async () => {}),
+    onChanged: () => () => {},
+    onProgress: () => () => {},
+    onFocusSection: vi.fn<NarrationBridge["onFocusSection"]>(() => () => {}),
     cleanupPresets: vi.fn(async () => ({ saved: [], defaultId: "podcast" })),
   };
   const onError = vi.fn();
@@ -61,6 +64,17 @@ test("the screen follows its section, and falls back on its place when the secti
   }
   narration.goOnFrom("b");
   expect(narration.state.screen).toMatchObject({ sectionId: "n" });
+});
+
+test("a section that was added since the last snapshot is shown when it is asked for", async () => {
+  const { narration, bridge } = await setUp([step("a", "not-recorded")]);
+  const stop = narration.follow();
+  await wait();
+  bridge.snapshot.mockResolvedValue(snapshot([step("a", "not-recorded"), step("new", "not-recorded")]));
+  bridge.onFocusSection.mock.lastCall![0]("new");
+  await wait();
+  expect(narration.state.screen).toMatchObject({ sectionId: "new", index: 1 });
+  stop();
 });
 
 test("edits are saved after a moment, on leaving and on closing; a review opened again has the newest", async () => {

@@ -70,7 +70,7 @@ export class Narration extends Store<NarrationState> {
   readonly #editSaves = new Map<string, Autosave<TakeEdits>>();
   /** Ids of the takes that this window has deleted; the snapshot learns of it later. */
   readonly #discarded = new Set<string>();
-  /** The section to show once there is a snapshot. */
+  /** The section to show once a snapshot has it: it may have just been added. */
   #focus: string | undefined;
 
   constructor(context: NarrationContext, sectionId?: string) {
@@ -93,10 +93,10 @@ export class Narration extends Store<NarrationState> {
         this.set({ ...this.state, progress: { ...this.state.progress, [progressKey(event)]: event } });
       }),
       bridge.onFocusSection((sectionId) => {
-        const { snapshot } = this.state;
-        const step = snapshot?.steps.find((step) => step.sectionId === sectionId);
-        if (step) this.go(step.index);
-        else if (!snapshot) this.#focus = sectionId;
+        const step = this.state.snapshot?.steps.find((step) => step.sectionId === sectionId);
+        if (step) return this.go(step.index);
+        this.#focus = sectionId;
+        void this.refresh();
       }),
     ];
     return () => subscriptions.forEach((unsubscribe) => unsubscribe());
@@ -115,6 +115,7 @@ export class Narration extends Store<NarrationState> {
   };
 
   show(screen: NarrationScreen): void {
+    this.#focus = undefined;
     this.set({ ...this.state, screen });
   }
 
@@ -177,8 +178,13 @@ export class Narration extends Store<NarrationState> {
   #screenIn(steps: readonly NarrationStep[]): NarrationScreen {
     const { screen } = this.state;
     const withId = (id: string | undefined) => steps.find(({ sectionId }) => sectionId === id);
+    const asked = withId(this.#focus);
+    if (asked) {
+      this.#focus = undefined;
+      return screenOf(asked);
+    }
     if (!screen) {
-      const first = withId(this.#focus) ?? steps.find(({ state }) => state !== "done");
+      const first = steps.find(({ state }) => state !== "done");
       return first ? screenOf(first) : { kind: "overview" };
     }
     if (screen.kind !== "section") return screen;
