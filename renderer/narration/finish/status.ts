@@ -43,7 +43,7 @@ export function finishStatus(
   const current = shown.findIndex(({ id }) => id === progress?.step);
   const { done = 0, total = 0, fraction = 0 } = progress ?? {};
   const statusAt = (position: number): Omit<StepStatus, "label"> => {
-    if (finished || progress?.state === "done") return { state: "done" };
+    if (finished || (ready && progress?.state === "done")) return { state: "done" };
     if (!running || position > current) return { state: "waiting" };
     if (position < current || (total > 0 && done === total)) return { state: "done" };
     return { state: "running", counter: total > 0 ? `${Math.min(total, done + 1)} of ${total}` : undefined };
