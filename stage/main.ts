@@ -1,7 +1,6 @@
 import "./stage.css";
 import { reportBlockedLoads } from "./blocked-loads.ts";
-import { listenToHost } from "./host.ts";
-import { queueMessage } from "./messages.ts";
+import { startPreview } from "./messages.ts";
 import { installModuleRegistry } from "./modules/load.ts";
 import { renderApi } from "./render-api.ts";
 import { describeThrown, reportStageError } from "./reports.ts";
@@ -33,4 +32,4 @@ window.addEventListener("click", (event) => {
 });
 
 if (RENDER_MODE) Object.assign(window, { __STORYBOARD__: renderApi });
-else listenToHost(queueMessage);
+else startPreview();

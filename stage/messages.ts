@@ -1,7 +1,7 @@
 import { SerialQueue } from "../src/shared/base/serial-queue.ts";
 import type { HostMessage, LoadMessage, UpdateMessage } from "../src/shared/stage-protocol.ts";
 import { assetBase, setAssetBase } from "./engine/media/source.ts";
-import { post } from "./host.ts";
+import { listenToHost, post } from "./host.ts";
 import { keepUnchanged } from "./keep-unchanged.ts";
 import { loadModules } from "./modules/load.ts";
 import {
@@ -13,12 +13,18 @@ import {
 } from "./reports.ts";
 import { state } from "./state.ts";
 import { draw } from "./view/draw.tsx";
+import { loadFontsAhead } from "./view/fonts.ts";
 import { pause, play, seek } from "./view/playback.ts";
 
 const messages = new SerialQueue();
 
+export function startPreview(): void {
+  void messages.run(loadFontsAhead);
+  listenToHost(queueMessage);
+}
+
 /** Handles messages one after another, each when the one before has finished, also loading its modules. */
-export function queueMessage(message: HostMessage): void {
+function queueMessage(message: HostMessage): void {
   messages
     .run(() => handle(message))
     .catch((thrown) => reportStageError({ kind: "async", ...describeThrown(thrown) }));

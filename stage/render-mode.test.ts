@@ -223,6 +223,7 @@ test("tells an export which sounds and footage to take, by addresses that outliv
   await using stage = await site.render(message);
 
   await stage.call("setFrame", 5);
+  await stage.call("waitForReady", 5000); // What can't be loaded holds nothing back.
   const [footage, none] = await stage.call("collectVideoClips");
   expect(none).toBeUndefined();
   expect(footage).toMatchObject({
@@ -234,7 +235,6 @@ test("tells an export which sounds and footage to take, by addresses that outliv
   });
 
   await stage.call("setFrame", 9);
-  await stage.call("waitForReady", 5000); // What can't be loaded holds nothing back.
   const [own, sound] = await stage.call("collectAudioClips");
   expect(own).toMatchObject({ id: `video-audio:${footage!.id}`, mediaStartSeconds: 1, sceneId: "t0c0" });
   expect(sound).toMatchObject({

@@ -19,6 +19,8 @@ export interface StageState {
   buffering: boolean;
   /** Another number re-creates the drawn tree. */
   assetVersion: number;
+  /** As well: components have drawn text without its font. */
+  fontVersion: number;
   backgrounds: FileBackgrounds;
   transparentIsolation: boolean;
   /** Frames are drawn unseen, only to learn their sounds and footage. */
@@ -40,6 +42,7 @@ export const state: StageState = {
   loop: false,
   buffering: false,
   assetVersion: 1,
+  fontVersion: 1,
   backgrounds: {},
   transparentIsolation: false,
   surveying: false,

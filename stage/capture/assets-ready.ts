@@ -1,4 +1,5 @@
 import { isRenderReady, waitForRenderReady } from "../engine/core/index.ts";
+import { redrawForFonts } from "../view/fonts.ts";
 import { picturesReady, shownPictures } from "./pictures.ts";
 
 /** Resolves when the drawn frame has its fonts, its footage and its images, also those of plain elements. */
@@ -12,6 +13,7 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
     await drawnToTheEnd();
   }
   await document.fonts.ready;
+  if (redrawForFonts()) return assetsReady(timeoutMs);
   await picturesReady(shownPictures(), timeoutMs);
 }
 

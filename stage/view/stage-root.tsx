@@ -47,6 +47,7 @@ function Picture({
   buffering,
   muted,
   assetVersion,
+  fontVersion,
   backgrounds,
   transparentIsolation,
   surveying,
@@ -67,7 +68,7 @@ function Picture({
 
   const picture = (
     // What components have kept of a survey is not to be seen in the frames.
-    <PreviewErrorBoundary key={`${assetVersion} ${surveying}`} frame={frame} content={content}>
+    <PreviewErrorBoundary key={`${assetVersion} ${fontVersion} ${surveying}`} frame={frame} content={content}>
       <StoryboardProvider
         frame={clamp(frame, 0, durationInFrames - 1)}
         config={config}

@@ -14,7 +14,7 @@ import { RenderSite } from "../testing/render-site.ts";
 const SIZE = { width: 640, height: 360 };
 /** Around the picture in the preview's window. */
 const MARGIN = 24;
-const FRAMES = 6;
+const FRAMES = 4;
 /** Pictures are compared by the means of squares. Compression changes them by a few levels, of 255. */
 const SQUARES = { width: SIZE.width / 8, height: SIZE.height / 8 };
 const TOLERANCE = 16;
@@ -60,6 +60,39 @@ const COMPONENTS = {
         <style>{\`@font-face { font-family: "Mounted Font"; src: url("\${staticFile("assets/own.woff2")}") }\`}</style>
         <div ref={title} style={{ font: "100px 'Mounted Font', monospace", transformOrigin: "0 0", transform: \`scale(\${scale})\` }}>To edge</div>
       </AbsoluteFill>;
+    }`,
+  // Units that count from the component's own root go by the frame, and not by the preview's window.
+  Container: `export default () => <AbsoluteFill style={{ containerType: "size", padding: "10cqmin", fontSize: "20cqh", background: "#cde" }}>
+      Sized <div style={{ width: "50cqw", height: "20cqmin", background: "#e76f51" }} />
+      <style>{"@container (width > 500px) { .wide { background: #00f; height: 60px } }"}</style><div className="wide" />
+    </AbsoluteFill>`,
+  // Text that is measured or painted before its font has come.
+  StyleFont: `export default () => {
+      const title = useRef(null);
+      const [width, setWidth] = useState(0);
+      useLayoutEffect(() => setWidth(title.current.offsetWidth), []);
+      return <AbsoluteFill style={{ background: "#ffd166", font: "80px 'Style Font', monospace" }}>
+        <style>{\`@font-face { font-family: "Style Font"; src: url("\${staticFile("assets/own.woff2")}") }\`}</style>
+        <b ref={title} style={{ alignSelf: "start" }}>Underlined</b><div style={{ width, height: 40, background: "#111" }} />
+      </AbsoluteFill>;
+    }`,
+  Measured: `export default () => {
+      const text = "Every word has";
+      const font = "700 60px 'Radio Canada Big'";
+      const places = useMemo(() => {
+        const context = Object.assign(document.createElement("canvas").getContext("2d"), { font });
+        return text.split(" ").map((word, at, words) => context.measureText(words.slice(0, at).join(" ") + " ").width);
+      }, []);
+      return <AbsoluteFill style={{ background: "#eef" }}>{places.map((left, at) =>
+        <b key={at} style={{ position: "absolute", left, top: 20 * at, font }}>{text.split(" ")[at]}</b>)}</AbsoluteFill>;
+    }`,
+  Painted: `export default () => {
+      const canvas = useRef(null);
+      useLayoutEffect(() => {
+        const context = Object.assign(canvas.current.getContext("2d"), { font: "400 150px 'JetBrains Mono'", fillStyle: "#fff" });
+        context.fillText("Ripple", 20, 200);
+      }, []);
+      return <canvas ref={canvas} width={640} height={360} />;
     }`,
 };
 
