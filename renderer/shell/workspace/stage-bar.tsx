@@ -21,6 +21,7 @@ export function StageBar({ stage }: { stage: StageId }) {
   const label = stageLabel(stage);
   const next = nextStage(stage);
   const narrow = density === "narrow";
+  const missing = checks.filter(({ ok, required }) => required && !ok);
 
   const approve = async () => {
     setBusy(true);
@@ -71,6 +72,7 @@ export function StageBar({ stage }: { stage: StageId }) {
         icon={<Check />}
         busy={busy}
         disabled={!ready || busy}
+        tooltip={!ready && ["Still to do:", ...missing.map((check) => check.label)].join("\n")}
         onClick={approve}
       >
         {narrow ? "Approve" : `Approve ${label.toLowerCase()}`}

@@ -111,7 +111,7 @@ export const sectionsToNarrate = ({
 
 /** Why a batch skips a section; undefined for one that a voice can speak. */
 export function whyNotNarrated(
-  { speakers }: Script,
+  { speakers }: Pick<Script, "speakers">,
   { recording, take, text, speakerId }: ScriptSection,
 ): string | undefined {
   if (recording) return "from the user's recording";

@@ -3,7 +3,7 @@ import { memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStor
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
 import {
-  speakerMode,
+  whyNotNarrated,
   type Script,
   type ScriptSection,
   type Speaker,
@@ -12,6 +12,7 @@ import { Button, classes, IconButton, MenuItem, MenuSeparator } from "../../../s
 import type { SyncedRecord } from "../../../shell/workspace/index.ts";
 import { scriptTimeline } from "../model/timings.ts";
 import { SpeakerOrb } from "../orb/voice-orb.tsx";
+import { HintedItem } from "../voices/hinted-item.tsx";
 import { RecordingChip } from "./recording-chip.tsx";
 import { InSight, RowMenu } from "./row-menu.tsx";
 import type { SectionActions } from "./section-actions.ts";
@@ -53,8 +54,7 @@ export const SectionRow = memo(function SectionRow({
     if (wasJustAdded) queueMicrotask(() => box.current?.focus());
   }, [wasJustAdded]);
   const speaker = speakers.find((candidate) => candidate.id === section.speakerId);
-  const canNarrate =
-    !narrating && text.trim() !== "" && speakerMode(speaker) === "voice" && !!speaker?.voiceId;
+  const hindrance = whyNotNarrated({ speakers }, section);
   const lock = recording
     ? "These words come from your recording. Change the speaker to edit them."
     : take && "These are the words you recorded. Re-record the section to change them.";
@@ -122,9 +122,14 @@ export const SectionRow = memo(function SectionRow({
             </MenuItem>
           )}
           {!lock && (
-            <MenuItem icon={<AudioLines />} disabled={!canNarrate} onSelect={() => actions.narrate(id)}>
+            <HintedItem
+              icon={<AudioLines />}
+              disabled={narrating || !!hindrance}
+              hint={hindrance}
+              onSelect={() => actions.narrate(id)}
+            >
               Generate narration
-            </MenuItem>
+            </HintedItem>
           )}
           <MenuItem icon={<BetweenHorizontalStart />} onSelect={() => actions.add(id)}>
             Insert section below

@@ -100,7 +100,7 @@ function BaseButton({
   const coloured = variant === "solid" || variant === "danger";
   const look = pressed ? PRESSED : faded && coloured ? COLOURLESS : VARIANTS[variant];
   return (
-    <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays}>
+    <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays || disabled}>
       <button
         type="button"
         {...props}

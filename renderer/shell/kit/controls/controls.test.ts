@@ -34,6 +34,7 @@ test("a disabled button says why, and does nothing", async () => {
   await create.hover();
   await page.getByRole("tooltip", { name: "Give it a name first" }).waitFor();
   await create.click({ force: true });
+  expect(await page.getByRole("tooltip").count()).toBe(1);
   await page.getByRole("textbox", { name: "Name" }).press("Enter");
   await create.press("Enter");
   const seen = await logged(page);

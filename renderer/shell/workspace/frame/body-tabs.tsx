@@ -143,7 +143,11 @@ function TabButton({ id, label, isShort, active, lock, current, onSelect, childr
     if (active) button.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [active]);
   return (
-    <Tooltip content={[isShort && label, lock].filter(Boolean).join("\n")} side="bottom">
+    <Tooltip
+      content={[isShort && label, lock].filter(Boolean).join("\n")}
+      side="bottom"
+      stays={lock !== null}
+    >
       <button
         ref={button}
         type="button"
@@ -153,6 +157,8 @@ function TabButton({ id, label, isShort, active, lock, current, onSelect, childr
         aria-controls="editor-body"
         aria-disabled={lock !== null || undefined}
         tabIndex={active ? 0 : -1}
+        // The keyboard stays where it is, and the tooltip says why nothing happens.
+        onMouseDown={(event) => lock !== null && event.preventDefault()}
         onClick={({ detail, currentTarget }) => {
           // After a click the keys mean the view: an arrow moves the playhead, not on to the next tab.
           if (detail > 0) currentTarget.blur();

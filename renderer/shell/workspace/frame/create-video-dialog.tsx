@@ -90,7 +90,14 @@ export function CreateVideoDialog() {
           ) : (
             <Button onClick={close}>Cancel</Button>
           )}
-          <Button type="submit" form={formId} variant="solid" busy={busy} disabled={!valid || busy}>
+          <Button
+            type="submit"
+            form={formId}
+            variant="solid"
+            busy={busy}
+            disabled={!valid || busy}
+            tooltip={!valid && "Add a title and a description"}
+          >
             Create video
           </Button>
         </>

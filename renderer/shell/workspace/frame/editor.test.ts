@@ -37,7 +37,10 @@ test("each video opens on its current stage; locked tabs say what opens them", a
   });
   await chosen(page, "Storyboard");
   await tab(page, "Media").hover();
-  await page.getByRole("tooltip", { name: "Approve the storyboard to unlock" }).waitFor();
+  const reason = page.getByRole("tooltip", { name: "Approve the storyboard to unlock" });
+  await reason.waitFor();
+  await tab(page, "Media").click({ force: true });
+  expect(await reason.isVisible()).toBe(true);
   await tab(page, "Components").click({ force: true });
   await chosen(page, "Storyboard");
 
