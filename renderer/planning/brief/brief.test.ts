@@ -24,7 +24,7 @@ test("a length is minutes, then seconds", () => {
   };
   for (const [input, seconds] of Object.entries(lengths))
     expect(parseMinutes({ input }), input).toBe(seconds);
-  expect([null, 45, 60, 125].map((seconds) => formatMinutes({ seconds }))).toEqual(["", "0.45", "1", "2.05"]);
+  expect([null, 45, 60, 125].map((seconds) => formatMinutes({ seconds }))).toEqual(["", "0:45", "1", "2:05"]);
 });
 
 test.each([
@@ -115,7 +115,7 @@ test("the details are fields of their own, and a brief without a title is saved 
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.type("al");
   await page.keyboard.press("Enter");
-  expect(await length.inputValue()).toBe("1.05");
+  expect(await length.inputValue()).toBe("1:05");
   const details = { targetLengthSeconds: 65, platform: "", audience: "", tone: "Calm" };
   await expect.poll(() => documents.brief).toEqual({ title: "Trip", details, body: "Text." });
 

@@ -1,11 +1,11 @@
 import { twoDigits } from "../../../../src/shared/base/times.ts";
 
-/** A length as minutes and, behind a point, seconds: 90 is "1.30". */
+/** A length as minutes and, behind a colon, seconds: 90 is "1:30". */
 export function formatMinutes({ seconds }: { seconds: number | null | undefined }): string {
   if (!seconds || seconds < 0) return "";
   const whole = Math.round(seconds);
   const minutes = Math.floor(whole / 60);
-  return whole % 60 === 0 ? String(minutes) : `${minutes}.${twoDigits(whole % 60)}`;
+  return whole % 60 === 0 ? String(minutes) : `${minutes}:${twoDigits(whole % 60)}`;
 }
 
 /** Seconds of a typed length: "1.30" and "1:30" are 90. A single digit after a point is a fraction: "1.5" is 90 too. */

@@ -87,7 +87,7 @@ function LengthField({
       <input
         aria-label="Target length in minutes"
         aria-invalid={isInvalid(edit?.input)}
-        placeholder="1.30"
+        placeholder="1:30"
         value={edit?.input ?? formatMinutes({ seconds })}
         onChange={({ target: { value: input } }) => {
           setEdit({ input, before: edit ? edit.before : seconds });
@@ -100,7 +100,7 @@ function LengthField({
         }}
         className={`${FIELD} w-16 text-ink tabular-nums`}
       />
-      minutes
+      {seconds === 60 ? "minute" : "minutes"}
       {!!seconds && <span className="text-faint">({formatSeconds(seconds)})</span>}
     </div>
   );
