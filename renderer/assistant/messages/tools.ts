@@ -1,5 +1,6 @@
 /** How a tool call is put into words, and where its line leads. Its arguments may be partial, or of any shape. */
 import { fieldsOf } from "../../../src/shared/base/objects.ts";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { stageForPath, stageLabel } from "../../../src/shared/workspace/workflow.ts";
 import type { EditorTab } from "../../shell/workspace/index.ts";
 import { recordsOf, textOf, type Part } from "../conversation/messages.ts";
@@ -60,7 +61,7 @@ export function toolTarget(name: string, input: unknown): string {
   const { title, steps, id, from, to, pattern, stage, video, path } = fieldsOf(input);
   if (name === "generate_concept_image" && isText(title)) return title;
   if (name === "create_plan" && isText(title)) {
-    return Array.isArray(steps) ? `“${title}” in ${steps.length} steps` : `“${title}”`;
+    return Array.isArray(steps) ? `“${title}” in ${plural(steps.length, "step")}` : `“${title}”`;
   }
   if (name === "update_plan") return planChangeSummary(input);
   if (name === "read_procedure" && isText(id)) return id;

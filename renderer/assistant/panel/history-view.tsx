@@ -1,6 +1,7 @@
 import { MessageSquare, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../src/shared/assistant/chat.ts";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { relativeTime } from "../../../src/shared/base/times.ts";
 import { api } from "../../api.ts";
 import { classes, EmptyState, IconButton } from "../../shell/kit/index.ts";
@@ -55,7 +56,7 @@ export function HistoryView({ currentId, onOpen, onDeleted }: HistoryViewProps) 
           >
             <span className="block truncate text-sm font-medium">{title}</span>
             <span className="mt-0.5 block truncate text-xs text-muted">
-              {[relativeTime(updatedAt), video, `${messageCount} messages`].filter(Boolean).join(" · ")}
+              {[relativeTime(updatedAt), video, plural(messageCount, "message")].filter(Boolean).join(" · ")}
             </span>
           </button>
           <IconButton

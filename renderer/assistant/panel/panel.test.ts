@@ -20,7 +20,7 @@ test("a conversation that arrives late replaces neither a touched one nor a late
   expect(await composer.inputValue()).toMatch(/^Write the script from the brief\./);
 
   await button("History").click();
-  await button("About one just now · trip · 1 messages").click();
+  await button("About one just now · trip · 1 message").click();
   await panel.getByRole("button", { name: "About two" }).click();
   const [earlier, later] = [await loads(), await loads()];
   later.answer([message("user", text("Of two"))]);

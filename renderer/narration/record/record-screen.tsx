@@ -1,5 +1,6 @@
 import { Lightbulb, Mic, MicOff } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { countWords } from "../../../src/shared/base/times.ts";
 import type { NarrationOptions, NarrationStep } from "../../../src/shared/narration/session.ts";
 import {
@@ -92,7 +93,7 @@ export function RecordScreen({ narration, step, options }: RecordScreenProps) {
     >
       <SectionHeading
         step={step}
-        meta={`${countWords(step.text)} words · ~${formatClock(step.estimateSeconds)}`}
+        meta={`${plural(countWords(step.text), "word")} · ~${formatClock(step.estimateSeconds)}`}
         actions={<Tips />}
       />
       <section

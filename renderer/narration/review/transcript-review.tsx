@@ -1,5 +1,6 @@
 import { ArrowRight } from "lucide-react";
 import { useEffect, useState, type ReactNode } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import type { NarrationEntry, NarrationStep } from "../../../src/shared/narration/session.ts";
 import type { TakeTranscript } from "../../../src/shared/narration/take-edits.ts";
 import { Button } from "../../shell/kit/index.ts";
@@ -56,7 +57,7 @@ export function TranscriptReview({
     <Screen pinned={<PinnedPlayerBar {...wave} visible={isPast} onExpand={() => scrollToMiddle(card)} />}>
       <SectionHeading
         step={step}
-        meta={`${words.length - edits.removed.length} words · ${formatClock(editedDuration(segments))}`}
+        meta={`${plural(words.length - edits.removed.length, "word")} · ${formatClock(editedDuration(segments))}`}
         badge={<StatePill tone="success" label={status} />}
         actions={
           <>

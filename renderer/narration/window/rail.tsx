@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import type { NarrationSnapshot } from "../../../src/shared/narration/session.ts";
 import { Button } from "../../shell/kit/index.ts";
 import { countDone, type Narration, type NarrationScreen } from "../narration.ts";
@@ -20,7 +21,7 @@ export function Rail({ narration, snapshot: { steps, session }, screen }: RailPr
         <Entry
           mark={<ProgressRing done={done} total={steps.length} size={40} />}
           title="Recording progress"
-          detail={`${done} of ${steps.length} sections done`}
+          detail={`${done} of ${plural(steps.length, "section")} done`}
           current={screen.kind === "overview"}
           onClick={() => narration.show({ kind: "overview" })}
         />

@@ -1,5 +1,6 @@
 import { Captions, Mic, Plus } from "lucide-react";
 import { useMemo, useState } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { formatSeconds } from "../../../src/shared/base/times.ts";
 import type { Script, ScriptSection } from "../../../src/shared/workspace/script.ts";
 import type { VideoSummary } from "../../../src/shared/workspace/videos.ts";
@@ -82,7 +83,7 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
     <>
       <ViewToolbar
         title={script.title || video.title}
-        meta={`${sections.length} sections · ${timeline.words} words · ~${formatSeconds(timeline.seconds)}`}
+        meta={`${plural(sections.length, "section")} · ${plural(timeline.words, "word")} · ~${formatSeconds(timeline.seconds)}`}
         aside={
           <ScriptVoicesControl
             script={script}

@@ -67,7 +67,7 @@ test("whatever the file holds, the tab shows it or says why not", async () => {
 
   const odd = [{ id: "b", text: "Hello", audio: "half \ud800.mp3", take: { video: 5 } }];
   await changeOutside("script", { sections: odd } as unknown as Script);
-  await tab.getByText("1 sections").waitFor();
+  await tab.getByText("1 section · 1 word · ~1s").waitFor();
   await tab.getByRole("listitem").getByRole("button", { name: "Play" }).click();
   await button("Choose speaker").click();
   await choose("Manual speaker");

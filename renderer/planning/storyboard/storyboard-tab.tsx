@@ -1,5 +1,6 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
 import { formatSeconds } from "../../../src/shared/base/times.ts";
 import type { Script } from "../../../src/shared/workspace/script.ts";
 import type { Scene } from "../../../src/shared/workspace/storyboard.ts";
@@ -131,7 +132,7 @@ function Board({ video, scenes, script, work }: BoardProps) {
     <>
       <ViewToolbar
         title="Scene plan"
-        meta={[`${scenes.length} scenes`, format?.aspectRatio, total > 0 && `~${formatSeconds(total)}`]
+        meta={[plural(scenes.length, "scene"), format?.aspectRatio, total > 0 && `~${formatSeconds(total)}`]
           .filter(Boolean)
           .join(" · ")}
         status={isPending && <PendingBadge />}

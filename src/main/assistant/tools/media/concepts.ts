@@ -13,9 +13,9 @@ import type { Writes } from "../writes.ts";
 /** A brief's target length as a concept card shows it. */
 export function conceptDuration(seconds: number | null): string | null {
   if (!seconds || seconds <= 0) return null;
-  if (seconds < 60) return `${seconds} seconds`;
+  if (seconds < 60) return plural(seconds, "second");
   const [minutes, rest] = [Math.floor(seconds / 60), Math.round(seconds % 60)];
-  return joined(" ", plural(minutes, "minute"), rest > 0 && `${rest} seconds`);
+  return joined(" ", plural(minutes, "minute"), rest > 0 && plural(rest, "second"));
 }
 
 type Concept = { path?: string; error?: string; [field: string]: unknown };
