@@ -142,12 +142,14 @@ test("plays footage with its background effect, and sound through its clip's dia
     await stage.received(isReady);
     await stage.settled();
     const media = site.asked.filter((address) => address.startsWith("qx-media:"));
-    return new Set(media.map((address) => address.replace(/.*\/(\.qx-[a-z]+)\/\w+(.*?)[&].*/, "$1 $2")));
+    return new Set(
+      media.map((address) => address.replace(/.*\/(\.qx-[a-z]+)\/\w+(.*?)&.*?(&end=.*)?$/, "$1 $2 $3")),
+    );
   };
-  const background = ".qx-background .mp4?src=assets%2Fa+b.mp4";
-  expect(await loaded(1)).toEqual(new Set([background, ".qx-processed .wav?src=assets%2Fa+b.mp4"]));
-  // Processed sound has one speed only.
-  expect(await loaded(1.5)).toEqual(new Set([background]));
+  const background = ".qx-background .mp4?src=assets%2Fa+b.mp4 ";
+  const sound = ".qx-processed .wav?src=assets%2Fa+b.mp4";
+  expect(await loaded(1)).toEqual(new Set([background, `${sound} &end=1`]));
+  expect(await loaded(1.5)).toEqual(new Set([background, `${sound} &end=1.5`]));
 });
 
 test("footage that was just taken off the stage may still send an event", async () => {

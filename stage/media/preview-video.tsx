@@ -1,16 +1,13 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback } from "../engine/core/index.ts";
-import { follow } from "../engine/media/follow.ts";
+import { follow, setSpeed } from "../engine/media/follow.ts";
 import type { VideoProps } from "../engine/media/index.ts";
 import { loadedAddress } from "../engine/media/source.ts";
 import { useElementId } from "../engine/media/use-registered.ts";
 import { footageStyle, isUnplayable, useFootage } from "../engine/media/video.tsx";
 import { bufferingTracker } from "../view/buffering.ts";
 import { UnplayableFootage } from "./unplayable-footage.tsx";
-
-/** What players take. Footage that runs faster is sent on as it falls behind. */
-const [SLOWEST, FASTEST] = [1 / 16, 16];
 
 const TELLING_EVENTS = [
   "waiting",
@@ -65,8 +62,7 @@ export function PreviewVideo(props: VideoProps) {
   useEffect(() => {
     const video = player.current!;
     video.volume = clamp(volume, 0, 1);
-    // Loading another file goes back to the default rate.
-    video.defaultPlaybackRate = video.playbackRate = clamp(playbackRate, SLOWEST, FASTEST);
+    setSpeed(video, playbackRate);
   }, [volume, playbackRate]);
 
   const isPlayable = unplayableSrc !== src;

@@ -1,5 +1,9 @@
-import { useSceneId } from "../engine/core/index.ts";
+import { clamp } from "../../src/shared/base/numbers.ts";
+import { usePlayback, useSceneId } from "../engine/core/index.ts";
+import { AudioElementPlayer } from "../engine/media/audio.tsx";
 import { Audio, Img, Video, type AudioProps, type VideoProps } from "../engine/media/index.ts";
+import { loadedAddress } from "../engine/media/source.ts";
+import { useFootage } from "../engine/media/video.tsx";
 import { RENDER_MODE } from "../state.ts";
 import { useBackgroundUrl, useProcessedAudio } from "./clip-effects.tsx";
 import { PreviewVideo } from "./preview-video.tsx";
@@ -21,17 +25,26 @@ const Picture = RENDER_MODE ? Video : PreviewVideo;
 
 /** The engine's Video with its background effect, heard through its clip's dials in the preview. */
 function ClipVideo(props: VideoProps) {
-  const { src, startFrom = 0, endAt, muted = false, playbackRate = 1, volume = 1 } = props;
+  const { src, startFrom = 0, muted = false, playbackRate = 1, volume = 1 } = props;
+  const { time, endAtSeconds, fps } = useFootage(props);
+  const playback = usePlayback();
   const clipId = useSceneId();
   const processed = useProcessedAudio(clipId);
   const shown = { ...props, src: useBackgroundUrl(clipId, src) ?? src };
-  // Processed sound is a file of its own that plays at its own speed only.
-  const sound = muted || playbackRate !== 1 ? null : processed(src, { start: startFrom, end: endAt });
+  // Only the stretch that is played, as an export asks for it: an hour's recording takes half a minute.
+  const sound = muted ? null : processed(src, { start: startFrom, end: endAtSeconds });
   if (sound === null) return <Picture {...shown} />;
   return (
     <>
       <Picture {...shown} muted />
-      <Audio src={sound} volume={volume} />
+      <AudioElementPlayer
+        src={loadedAddress(sound)}
+        time={time - startFrom}
+        playing={playback.playing && time < endAtSeconds - 1 / fps}
+        muted={playback.muted}
+        volume={clamp(volume, 0, 1)}
+        playbackRate={playbackRate}
+      />
     </>
   );
 }

@@ -8,7 +8,7 @@ import {
   useSequenceDuration,
   useVideoConfig,
 } from "../core/frame.tsx";
-import { follow, type Tolerance } from "./follow.ts";
+import { follow, setSpeed, type Tolerance } from "./follow.ts";
 import { getAudioRegistry } from "./registry.ts";
 import { loadedAddress, recordedAddress } from "./source.ts";
 import { useElementId, useRegistered } from "./use-registered.ts";
@@ -70,19 +70,31 @@ const TOLERANCE: Tolerance = { playing: 0.45, paused: 0.05 };
 
 interface AudioElementPlayerProps {
   src: string;
+  /** In seconds of the file. */
   time: number;
   playing: boolean;
   muted: boolean;
-  loop: boolean;
+  loop?: boolean;
   volume: number;
+  playbackRate?: number;
 }
 
-function AudioElementPlayer({ src, time, playing, muted, loop, volume }: AudioElementPlayerProps) {
+/** Sound that keeps to a time, as a player in the page. */
+export function AudioElementPlayer({
+  src,
+  time,
+  playing,
+  muted,
+  loop = false,
+  volume,
+  playbackRate = 1,
+}: AudioElementPlayerProps) {
   const player = useRef<HTMLAudioElement>(null);
   const sync = () => follow(player.current!, { time, playing, loop }, TOLERANCE);
   useEffect(() => {
     player.current!.volume = volume;
-  }, [volume]);
+    setSpeed(player.current!, playbackRate);
+  }, [volume, playbackRate]);
   useEffect(sync);
   return (
     <audio

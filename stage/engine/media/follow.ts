@@ -31,6 +31,14 @@ export function seek(player: HTMLMediaElement, time: number): void {
   player.currentTime = time + 0.0001;
 }
 
+/** What players take. What runs faster is sent on as it falls behind. */
+const [SLOWEST, FASTEST] = [1 / 16, 16];
+
+/** Also for the next file that the player loads, which would go back to the default. */
+export function setSpeed(player: HTMLMediaElement, speed: number): void {
+  player.defaultPlaybackRate = player.playbackRate = clamp(speed, SLOWEST, FASTEST);
+}
+
 /** Where players were sent last. One that couldn't get there isn't sent again, or it would seek for ever. */
 const sought = new WeakMap<HTMLMediaElement, number>();
 

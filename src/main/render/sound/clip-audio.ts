@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/clip-audio.ts";
 import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
+import { toMilliseconds } from "../../../shared/base/times.ts";
 import { hashString } from "../../../shared/base/hash.ts";
 import { metaFolder, resolveInside } from "../../workspace/index.ts";
 import { inputArgs, KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
@@ -19,7 +20,9 @@ const held = new Map<string, number>();
  * file, dial or stretch gives another one.
  */
 export async function processClipAudio(root: string, request: ProcessedAudioRequest): Promise<string> {
-  const { src, settings, start, end } = request;
+  const { src, settings } = request;
+  // The preview asks in whole milliseconds, and an export then finds the same file.
+  const [start, end] = [request.start, request.end].map((seconds) => seconds && toMilliseconds(seconds));
   const source = resolveInside(root, src);
   const file = fs.statSync(source);
   if (!file.isFile()) throw new Error(`Not a file: ${src}`);
