@@ -6,13 +6,13 @@ import {
   Badge,
   Button,
   classes,
+  FilePicture,
   FormField,
   IconButton,
   TextArea,
   toastError,
 } from "../../shell/kit/index.ts";
 import { useWorkspaceQuery } from "../../shell/workspace/index.ts";
-import { FilePicture } from "../composer/attachments.tsx";
 import { textOf } from "../conversation/messages.ts";
 import { conceptMeta, isAttachedCopy, type ConceptOutput } from "./concepts.ts";
 import { CARD } from "./look.ts";
@@ -70,7 +70,11 @@ export function ConceptImageCard({ output, toolCallId }: { output: ConceptOutput
           "flex items-center gap-2 p-1.5 pr-2 text-left transition-colors hover:border-line-strong",
         )}
       >
-        <FilePicture path={output.path} className="h-9 w-14 shrink-0 rounded-sm bg-sunken object-cover" />
+        <FilePicture
+          path={output.path}
+          fallback={null}
+          className="h-9 w-14 shrink-0 rounded-sm bg-sunken object-cover"
+        />
         <span className="min-w-0 flex-1">
           <span className="block truncate text-sm font-medium">{title}</span>
           {meta && <span className="block truncate text-xs text-muted">{meta}</span>}

@@ -1,27 +1,15 @@
-import { File, FileHeadphone, FilePlay, X } from "lucide-react";
+import { File, FileHeadphone, FileImage, FilePlay, X } from "lucide-react";
 import { formatBytes, type ChatAttachment } from "../../../src/shared/assistant/attachments.ts";
-import { useFileSource } from "../../file-source.ts";
-import { classes, previewKindFor, Spinner, type PreviewRequest } from "../../shell/kit/index.ts";
+import { classes, FilePicture, previewKindFor, Spinner, type PreviewRequest } from "../../shell/kit/index.ts";
 import type { PendingAttachment } from "./draft.ts";
-
-/** A picture of the workspace that only illustrates what stands beside it. */
-export function FilePicture({
-  path,
-  alt = "",
-  className,
-}: {
-  path: string;
-  alt?: string;
-  className: string;
-}) {
-  return <img src={useFileSource(path)} alt={alt} loading="lazy" draggable={false} className={className} />;
-}
 
 const isPicture = ({ kind }: ChatAttachment) => kind === "image" || kind === "svg";
 
 function Thumb({ attachment, size }: { attachment: ChatAttachment; size: "sm" | "md" }) {
   const { kind, path } = attachment;
-  const Icon = kind === "audio" ? FileHeadphone : kind === "video" ? FilePlay : File;
+  const Icon =
+    kind === "audio" ? FileHeadphone : kind === "video" ? FilePlay : isPicture(attachment) ? FileImage : File;
+  const icon = <Icon size={size === "sm" ? 16 : 20} strokeWidth={1.75} />;
   return (
     <span
       className={classes(
@@ -32,10 +20,11 @@ function Thumb({ attachment, size }: { attachment: ChatAttachment; size: "sm" | 
       {isPicture(attachment) && path ? (
         <FilePicture
           path={path}
+          fallback={icon}
           className={classes("size-full", kind === "svg" ? "object-contain" : "object-cover")}
         />
       ) : (
-        <Icon size={size === "sm" ? 16 : 20} strokeWidth={1.75} />
+        icon
       )}
     </span>
   );

@@ -4,7 +4,7 @@ import {
   REFERENCE_KIND_LABELS,
   type ChatReference,
 } from "../../../src/shared/assistant/attachments.ts";
-import { FilePicture } from "./attachments.tsx";
+import { FilePicture } from "../../shell/kit/index.ts";
 
 const KIND_ICONS = {
   media: Image,
@@ -18,15 +18,16 @@ function MentionChip({ reference, onRemove }: { reference: ChatReference; onRemo
   const { label, path } = reference;
   const kind = Object.hasOwn(KIND_ICONS, reference.kind) ? reference.kind : "asset";
   const Icon = KIND_ICONS[kind];
+  const icon = <Icon size={13} className="shrink-0" />;
   return (
     <li
       title={path ? `${REFERENCE_KIND_LABELS[kind]} · ${path}` : REFERENCE_KIND_LABELS[kind]}
       className="flex h-6 max-w-full items-center gap-1.5 rounded-sm bg-accent-soft px-1.5 text-xs font-medium text-accent-ink"
     >
       {path && (imageMediaType(path) || path.endsWith(".svg")) ? (
-        <FilePicture path={path} className="size-4 shrink-0 rounded-xs object-cover" />
+        <FilePicture path={path} fallback={icon} className="size-4 shrink-0 rounded-xs object-cover" />
       ) : (
-        <Icon size={13} className="shrink-0" />
+        icon
       )}
       <span className="truncate">{label}</span>
       {onRemove && (

@@ -7,13 +7,13 @@ import { api } from "../../api.ts";
 import {
   Button,
   Checkbox,
+  FilePicture,
   IconButton,
   Menu,
   MenuItem,
   MenuLabel,
   MenuSeparator,
 } from "../../shell/kit/index.ts";
-import { FilePicture } from "../file-picture.tsx";
 import {
   addReferences,
   chooseModel,
@@ -172,7 +172,11 @@ function ClipSelect({ clips, ...select }: ClipSelectProps) {
 
 const FileMark = ({ path, icon }: { path: string; icon: ReactNode }) => (
   <span className="grid size-6 shrink-0 place-items-center text-muted">
-    {IMAGE.test(path) ? <FilePicture path={path} fallback={icon} className="size-6 rounded-xs" /> : icon}
+    {IMAGE.test(path) ? (
+      <FilePicture path={path} fallback={icon} className="size-6 rounded-xs object-cover" />
+    ) : (
+      icon
+    )}
   </span>
 );
 

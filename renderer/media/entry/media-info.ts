@@ -16,8 +16,8 @@ export interface MediaInfo {
   width?: number;
   height?: number;
   peaks?: number[];
-  /** Footage that the browser can't decode. */
-  isUnplayable?: boolean;
+  /** A picture or footage that the browser can't show. */
+  isUndecodable?: boolean;
   /** The address of a picture that is known to load: the image itself, or a frame of the clip. */
   picture?: string;
 }
@@ -63,7 +63,8 @@ export function fileFacts(kind: MediaKind, size: number | undefined, source: str
 async function readImage(source: string, signal: AbortSignal): Promise<MediaInfo> {
   const image = new Image();
   image.src = source;
-  await next(image, "load", signal);
+  const isLoaded = await next(image, "load", signal).catch(() => signal.throwIfAborted());
+  if (!isLoaded) return { isUndecodable: true };
   return { width: image.naturalWidth, height: image.naturalHeight, picture: source };
 }
 
@@ -95,7 +96,7 @@ async function openClip(source: string, signal: AbortSignal) {
       durationSeconds: Number.isFinite(duration) ? duration : undefined,
       width,
       height,
-      isUnplayable: width === 0,
+      isUndecodable: width === 0,
       frame: width > 0 ? await poster(video, signal).catch(() => undefined) : undefined,
     };
   } finally {

@@ -1,11 +1,10 @@
 import { Import, WandSparkles } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import type { MediaItemKind } from "../../../src/shared/workspace/storyboard.ts";
-import { Button } from "../../shell/kit/index.ts";
+import { Button, FilePicture } from "../../shell/kit/index.ts";
 import { CARD_GRID, MediaGridCard } from "../entry/card.tsx";
 import { SelectCheck, type EntryProps } from "../entry/controls.tsx";
 import { MediaListHeader, MediaListRow } from "../entry/row.tsx";
-import { FilePicture } from "../file-picture.tsx";
 import type { MediaSection } from "../model/groups.ts";
 import { hasAll, type Selection } from "../model/selection.ts";
 import type { MediaView } from "./filter-bar.tsx";
@@ -72,7 +71,9 @@ const SectionHeader = memo(function SectionHeader({
     <header className="flex items-center gap-3">
       {scene && (
         <span className="aspect-video w-20 shrink-0 overflow-hidden rounded-sm bg-sunken">
-          {scene.scene.image && <FilePicture path={scene.scene.image} className="size-full" />}
+          {scene.scene.image && (
+            <FilePicture path={scene.scene.image} fallback={null} className="size-full object-cover" />
+          )}
         </span>
       )}
       <div className="min-w-0 flex-1">

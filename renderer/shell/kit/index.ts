@@ -83,6 +83,7 @@ export {
   useAudioTime,
 } from "./audio/context.tsx";
 export { formatClock } from "./preview/clock.ts";
+export { FilePicture, UndecodablePicture } from "./preview/file-picture.tsx";
 export { Footage, UnplayableFootage } from "./preview/footage.tsx";
 export { loadFilePeaks, nodeWaveform, type WaveformBars } from "./preview/peaks.ts";
 export { ComponentPlayer, PreviewDialog, type PreviewRequest } from "./preview/preview-dialog.tsx";

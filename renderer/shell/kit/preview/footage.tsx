@@ -1,5 +1,5 @@
 import { VideoOff } from "lucide-react";
-import { useState, type ComponentProps } from "react";
+import { useState, type ComponentProps, type ReactNode } from "react";
 import { classes } from "../dom/classes.ts";
 
 /** A video, or a sentence in the place of one whose picture the browser can't decode. Its sound may play all the same. */
@@ -25,10 +25,14 @@ export function Footage({
   );
 }
 
-/** Fills the place of footage that the browser can't decode. */
 export const UnplayableFootage = () => (
+  <Undecodable icon={<VideoOff />}>This footage can't be played here.</Undecodable>
+);
+
+/** Fills the place of what the browser can't decode. */
+export const Undecodable = ({ icon, children }: { icon: ReactNode; children: string }) => (
   <div className="flex h-full flex-col items-center justify-center gap-2 p-2 text-center text-xs text-muted">
-    <VideoOff size={28} strokeWidth={1.5} className="text-faint" />
-    This footage can't be played here.
+    <span className="text-faint [&>svg]:size-7 [&>svg]:stroke-[1.5]">{icon}</span>
+    {children}
   </div>
 );

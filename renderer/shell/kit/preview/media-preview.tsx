@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { loadable } from "../../../../src/shared/addresses.ts";
 import type { FilePeaks } from "../../../../src/shared/media/file-peaks.ts";
 import { reportUnplayable } from "../audio/context.tsx";
+import { Picture } from "./file-picture.tsx";
 import { Footage } from "./footage.tsx";
 import { loadFilePeaks, nodeWaveform, type WaveformBars } from "./peaks.ts";
 import { PreviewPlayer, type PlayerState } from "./preview-player.tsx";
@@ -93,7 +94,7 @@ export function MediaPreview({ src, kind, title, autoPlay = false, note }: Media
       note={note}
       viewport={
         kind === "image" ? (
-          <img src={loadable(src)} alt={title ?? ""} draggable={false} className="size-full object-contain" />
+          <Picture src={loadable(src)} alt={title} className="size-full object-contain" />
         ) : kind === "video" ? (
           <Footage {...element} playsInline className="size-full object-contain" />
         ) : (

@@ -3,8 +3,13 @@ import type { KeyboardEvent } from "react";
 import { formatBytes } from "../../../../src/shared/assistant/attachments.ts";
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import { referenceDragProps } from "../../../assistant/index.ts";
-import { useFileSource } from "../../../file-source.ts";
-import { classes, previewKindFor, Tooltip, type PreviewRequest } from "../../../shell/kit/index.ts";
+import {
+  classes,
+  FilePicture,
+  previewKindFor,
+  Tooltip,
+  type PreviewRequest,
+} from "../../../shell/kit/index.ts";
 
 const ICONS = { audio: Music, video: Film, other: File };
 
@@ -16,7 +21,6 @@ interface AssetCardProps {
 /** A file of the library; it can be dragged into the chat. */
 export function AssetCard({ asset, onPreview }: AssetCardProps) {
   const { path, name, size, assetKind } = asset;
-  const source = useFileSource(path);
   const kind = previewKindFor(path);
   const preview = () => kind && onPreview({ title: name, path, kind });
   const Icon = assetKind === "image" ? null : ICONS[assetKind];
@@ -41,13 +45,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
           {Icon ? (
             <Icon size={26} strokeWidth={1.5} />
           ) : (
-            <img
-              src={source}
-              alt=""
-              loading="lazy"
-              draggable={false}
-              className="absolute inset-0 size-full object-contain"
-            />
+            <FilePicture path={path} className="absolute inset-0 size-full object-contain" />
           )}
         </div>
         <div className="px-2.5 py-2">
