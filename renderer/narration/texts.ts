@@ -15,6 +15,9 @@ export function stateLabel({ state, mastered }: Pick<NarrationStep, "state" | "m
   return state === "recorded" ? "Recorded" : "Not recorded";
 }
 
+export const SCRIPT_CHANGED =
+  "The script for this section changed after you recorded it. Keep this take, or re-record it reading the new words.";
+
 export const deleteTakeConfirmation = (run: () => unknown) => ({
   title: "Delete this recording?",
   description:

@@ -18,7 +18,7 @@ import { TakePlayerCard } from "../player/player-card.tsx";
 import { TakePlayer } from "../player/take-player.ts";
 import { useTakePeaks } from "../player/waveform.tsx";
 import { freshMediaUrl } from "../requests.ts";
-import { deleteTakeConfirmation, formatClock } from "../texts.ts";
+import { deleteTakeConfirmation, formatClock, SCRIPT_CHANGED } from "../texts.ts";
 import { TranscriptReview } from "./transcript-review.tsx";
 
 /** A section that has sound: audio from elsewhere, a take to keep, or a transcribed take to edit. */
@@ -113,12 +113,7 @@ function KeepTake({
           </>
         }
       />
-      {entry.scriptChanged && (
-        <Notice>
-          The script for this section changed after you recorded it. Keep this take, or re-record it reading
-          the new words.
-        </Notice>
-      )}
+      {entry.scriptChanged && <Notice>{SCRIPT_CHANGED}</Notice>}
       {entry.error && <Notice tone="error">{entry.error}</Notice>}
       <TakePlayerCard
         take={take}

@@ -5,13 +5,13 @@ import type { NarrationEntry, NarrationStep } from "../../../src/shared/narratio
 import type { TakeTranscript } from "../../../src/shared/narration/take-edits.ts";
 import { Button } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
-import { Screen, scrollToMiddle, SectionHeading, StatePill, useScrolledPast } from "../layout.tsx";
+import { Notice, Screen, scrollToMiddle, SectionHeading, StatePill, useScrolledPast } from "../layout.tsx";
 import type { Narration } from "../narration.ts";
 import { PinnedPlayerBar, TakePlayerCard } from "../player/player-card.tsx";
 import { TakePlayer } from "../player/take-player.ts";
 import { useTakePeaks } from "../player/waveform.tsx";
 import { freshMediaUrl } from "../requests.ts";
-import { formatClock } from "../texts.ts";
+import { formatClock, SCRIPT_CHANGED } from "../texts.ts";
 import { editedDuration } from "../words/marks.ts";
 import { TranscriptEditor } from "../words/transcript-editor.tsx";
 import { SuggestionsBar } from "./suggestions-bar.tsx";
@@ -69,6 +69,7 @@ export function TranscriptReview({
           </>
         }
       />
+      {entry.scriptChanged && <Notice>{SCRIPT_CHANGED}</Notice>}
       <TakePlayerCard
         {...wave}
         ref={setCard}

@@ -74,7 +74,13 @@ test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, objec
     { state: "needs-review", durationSeconds: 9 },
     KEPT,
   ],
-  ["a released take", {}, KEPT, { state: "needs-review" }, { status: "editing" }],
+  [
+    "a released take and a new text",
+    { text: "New." },
+    KEPT,
+    { state: "needs-review", text: "New." },
+    { status: "editing", scriptChanged: true },
+  ],
   [
     "cuts made after the take was saved",
     COMMITTED,

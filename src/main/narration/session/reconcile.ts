@@ -69,14 +69,13 @@ function reconcileEntry({
   // The app ended during the transcription.
   if (entry.status === "transcribing" && !running.has(section.id)) entry.status = "recorded";
 
-  const wasRewritten = entry.scriptText.trim() !== section.text.trim();
-  if (wasRewritten && !isCommitted(entry) && !section.take) entry.scriptChanged = true;
-  else delete entry.scriptChanged;
-
   if (isCommitted(entry) && !section.take) {
     entry.status = "editing";
     delete entry.committedHash;
   }
+  const wasRewritten = entry.scriptText.trim() !== section.text.trim();
+  if (wasRewritten && !section.take) entry.scriptChanged = true;
+  else delete entry.scriptChanged;
   return entry;
 }
 
