@@ -32,9 +32,10 @@ test("a disabled button says why, and does nothing", async () => {
   const create = button(page, "Create");
   expect(await create.isDisabled()).toBe(true);
   await create.hover();
-  await page.getByRole("tooltip", { name: "Give it a name first" }).waitFor();
+  const reason = page.getByRole("tooltip", { name: "Give it a name first" });
+  await reason.waitFor();
   await create.click({ force: true });
-  expect(await page.getByRole("tooltip").count()).toBe(1);
+  expect(await reason.getAttribute("data-state")).not.toBe("closed");
   await page.getByRole("textbox", { name: "Name" }).press("Enter");
   await create.press("Enter");
   const seen = await logged(page);

@@ -1,5 +1,5 @@
 import { Tooltip as Control } from "radix-ui";
-import { useEffect, useRef, useState, type ReactElement, type ReactNode, type SyntheticEvent } from "react";
+import { useEffect, useRef, useState, type ReactElement, type ReactNode } from "react";
 import { classes } from "../dom/classes.ts";
 import { OWN_EVENTS } from "../dom/events.ts";
 
@@ -42,7 +42,7 @@ export function Tooltip({ content, side = "top", align, held, stays, mono, child
       >
         {children}
       </Control.Trigger>
-      <Tip side={side} align={align} mono={mono} content={content} />
+      <Tip side={side} align={align} stays={stays} mono={mono} content={content} />
     </Control.Root>
   );
 }
@@ -83,10 +83,12 @@ export function HoverTooltip({ content }: Pick<TooltipProps, "content">) {
   );
 }
 
-const Tip = ({ content, side, align, mono }: Pick<TooltipProps, "content" | "side" | "align" | "mono">) => (
+const Tip = ({ content, side, align, stays, mono }: Omit<TooltipProps, "held" | "children">) => (
   <Control.Portal>
     <Control.Content
       {...OWN_EVENTS}
+      // The control itself lies outside of it, too.
+      onPointerDownOutside={stays ? keepOpen : undefined}
       side={side}
       align={align}
       sideOffset={6}
@@ -101,7 +103,7 @@ const Tip = ({ content, side, align, mono }: Pick<TooltipProps, "content" | "sid
   </Control.Portal>
 );
 
-const keepOpen = (event: SyntheticEvent) => event.preventDefault();
+const keepOpen = (event: Pick<Event, "preventDefault">) => event.preventDefault();
 
 /** Every page has one around its screens: tooltips share their delay. */
 export const TooltipProvider = ({ children }: { children: ReactNode }) => (

@@ -40,7 +40,7 @@ test("each video opens on its current stage; locked tabs say what opens them", a
   const reason = page.getByRole("tooltip", { name: "Approve the storyboard to unlock" });
   await reason.waitFor();
   await tab(page, "Media").click({ force: true });
-  expect(await reason.isVisible()).toBe(true);
+  expect(await reason.getAttribute("data-state")).not.toBe("closed");
   await tab(page, "Components").click({ force: true });
   await chosen(page, "Storyboard");
 
