@@ -135,6 +135,38 @@ test("hands out no picture that a component is about to draw again", async () =>
   }
 });
 
+test("draws tracks in their order, whatever the z-index of their clips, and lets them blend", async () => {
+  await site.write(
+    "components/Box.tsx",
+    `export default ({ width, ...look }) => <div style={{ position: "absolute", width, height: 180, ...look }} />;`,
+  );
+  const box = (width: number, background: string, more = {}) => [
+    { component: "components/Box.tsx", frames: 10, props: { width, background, ...more } },
+  ];
+  const message = await site.message(
+    video(
+      [
+        box(250, "#f00", { zIndex: 10 }),
+        box(200, "#0f0", { zIndex: -1 }),
+        box(150, "#00f"),
+        box(100, "#fff", { mixBlendMode: "difference" }),
+        box(50, "#fff", { mixBlendMode: "difference" }),
+      ],
+      [SMALL],
+    ),
+  );
+  const { tracks } = message.manifest;
+  // The last one in a scene of its own.
+  const scene = { id: "scene", title: "", type: "scene" as const, durationInFrames: 10 };
+  tracks.push({ id: "scenes", clips: [{ ...scene, tracks: [tracks.pop()!] }] });
+  await using stage = await site.render(message);
+  const points: [number, number][] = [300, 225, 175, 125, 75, 25].map((x) => [x, 90]);
+  expect(await colours(await stage.frame(1), points)).toEqual([
+    ...["000000", "ff0000", "00ff00"],
+    ...["0000ff", "ffff00", "0000ff"],
+  ]);
+});
+
 test("keeps a fault within its clip, and says where it comes from", async () => {
   const components = {
     Throws: `import { Easing, interpolate, useCurrentFrame } from "ostrel";
