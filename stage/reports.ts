@@ -27,7 +27,7 @@ export function reportPreviewStatus(): void {
 }
 
 /** By their keys, with the clips that they came from as those were. */
-const reported = new Map<string, { error: StageError; origin: string }>();
+const reported = new Map<string, { error: StageError; origin: string[] }>();
 const inRenderMode: StageError[] = [];
 
 /** Modules whose next version is on its way. What the old one still draws wrong is nobody's business any more. */
@@ -53,14 +53,15 @@ export function forgetErrorsOf(module: string): void {
 /** Takes back the errors of clips that have other props or another length now, or are no longer there. */
 export function takeBackErrors(): void {
   for (const [key, { error, origin }] of reported) {
-    if (originOf(error) === origin) continue;
+    const now = new Set(originOf(error));
+    if (origin.every((clip) => now.has(clip))) continue;
     reported.delete(key);
     post({ type: "errorGone", error });
   }
 }
 
-/** All that an error may depend on in its clip; in every clip of its component, when it names none. */
-function originOf({ clipId, module }: StageError): string {
+/** An error's clip as text, with all that the error may depend on; every clip of its component, when it names none. */
+function originOf({ clipId, module }: StageError): string[] {
   const { manifest, componentMap, view } = state;
   const clips = manifest ? allClipPlacementsFromManifest(manifest) : [];
   const own = clips.filter(({ clip }) =>
@@ -68,8 +69,8 @@ function originOf({ clipId, module }: StageError): string {
       ? isComponentClip(clip) && componentMap[clip.component] === module
       : clip.id === clipId,
   );
-  return JSON.stringify(
-    own.map(({ clip, ancestors }) => [
+  return own.map(({ clip, ancestors }) =>
+    JSON.stringify([
       isComponentClip(clip) && clip.component,
       clip.durationInFrames,
       [...ancestors, clip].map(({ id, props }) => ({ ...props, ...view.propOverrides[id] })),
