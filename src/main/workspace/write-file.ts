@@ -25,9 +25,10 @@ export function writeFile(file: string, data: string | Uint8Array): void {
   if (!replace(real, data, mode)) fs.writeFileSync(real, data);
 }
 
-/** Writes a workspace's JSON file as all of them are kept: indented by two blanks, no line break at the end. */
-export const writeJson = (file: string, value: unknown): void =>
-  writeFile(file, JSON.stringify(value, null, 2));
+/** The text of a workspace's JSON files: indented by two blanks, no line break at the end. */
+export const jsonText = (value: unknown): string => JSON.stringify(value, null, 2);
+
+export const writeJson = (file: string, value: unknown): void => writeFile(file, jsonText(value));
 
 /** Call before writing a generated file under a fixed name: a link that came with the folder may lead anywhere. */
 export function removeLink(file: string): void {

@@ -1,18 +1,28 @@
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
 import { videoRequests } from "./videos.ts";
 
-test("a save counts although another program is half-way through a write right after it", async () => {
-  using folder = fs.mkdtempDisposableSync(path.join(os.tmpdir(), "ostrel-videos-"));
-  const workspace = Workspace.open(folder.path);
+const { manifest: MANIFEST, brief: BRIEF } = videoPaths("demo");
+
+let workspace: Workspace;
+beforeEach(() => {
+  workspace = Workspace.open(fs.mkdtempSync(path.join(os.tmpdir(), "ostrel-videos-")));
   workspace.createVideo({ title: "Demo", description: "Shows it" });
-  const requests = videoRequests({ workspaces: { requireWorkspace: () => workspace } } as unknown as Shell);
-  const request = { window: undefined } as never;
-  const file = path.join(folder.path, "videos/demo/storyboard.json");
+});
+afterEach(() => {
+  workspace.close();
+  fs.rmSync(workspace.root, { recursive: true });
+});
+const requests = videoRequests({ workspaces: { requireWorkspace: () => workspace } } as unknown as Shell);
+const request = { window: undefined } as never;
+
+test("a save counts although another program is half-way through a write right after it", async () => {
+  const file = path.join(workspace.root, "videos/demo/storyboard.json");
   workspace.userSaves.subscribe(() => fs.writeFileSync(file, "{ half"));
 
   const base = { scenes: [] };
@@ -31,5 +41,27 @@ test("a save counts although another program is half-way through a write right a
   };
   const saved = await requests["videos:saveStoryboard"](request, "demo", board, base);
   expect(saved).toEqual({ written: true, stored: board });
-  workspace.close();
+});
+
+test.each<[string, () => unknown, string[]]>([
+  [
+    "a new layout",
+    () => requests["videos:updateUIState"](request, "demo", { dockHeight: 300 }),
+    [MANIFEST, BRIEF],
+  ],
+  ["a new rate", () => requests["videos:updateSettings"](request, "demo", { fps: 25 }), [BRIEF]],
+  [
+    "the same title",
+    () => requests["videos:updateSettings"](request, "demo", { title: "Demo" }),
+    [MANIFEST, BRIEF],
+  ],
+  ["a new title", () => requests["videos:updateSettings"](request, "demo", { title: "Film" }), []],
+])("%s leaves waiting the changes of the files whose content it doesn't save", async (_, save, waiting) => {
+  for (const path of [MANIFEST, BRIEF]) {
+    workspace.db.ensureReviewBaseline({ path, baseline: workspace.readText(path), conversationId: "chat" });
+  }
+  await save();
+  expect(workspace.db.listReviews().map(({ path }) => path)).toEqual(waiting);
+  // What has changed since the baseline is the content alone.
+  for (const path of waiting) expect(workspace.db.getReview(path)!.baseline).toBe(workspace.readText(path));
 });

@@ -5,6 +5,7 @@ import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
 import { generateStoryboardFrame, removeReplacedFrames } from "../../media/index.ts";
+import type { Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions } from "./files.ts";
@@ -13,8 +14,8 @@ import type { ChannelsOf, Handlers } from "./handlers.ts";
 const MAX_REFERENCE_BYTES = 25 * 1024 * 1024;
 
 /**
- * A file that the user saves is the user's from then on: a change by the assistant that waited for review counts
- * as kept. That is noted right after the save, so that one that fails leaves the way back.
+ * A file whose content the user saves is the user's from then on: a change by the assistant that waited for review
+ * counts as kept. That is noted right after the save, so that one that fails leaves the way back.
  */
 export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsOf<"videos">> => ({
   "videos:list": (request) => workspaces.requireWorkspace(request).listVideos(),
@@ -23,16 +24,17 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
 
   "videos:updateSettings": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
+    const { manifest, brief } = videoPaths(slug);
+    const texts = () => [manifest, brief].map((file) => [file, textOrNull(workspace, file)] as const);
+    const before = new Map(texts());
     const summary = workspace.updateVideoSettings(slug, patch);
-    workspace.noteUserSave(videoPaths(slug).manifest);
-    if (patch.title) workspace.noteUserSave(videoPaths(slug).brief);
+    for (const [file, text] of texts()) if (text !== before.get(file)) workspace.noteUserSave(file);
     return summary;
   },
 
   "videos:updateUIState": (request, slug, patch) => {
     const workspace = workspaces.requireWorkspace(request);
     workspace.updateVideoUIState(slug, patch);
-    workspace.noteUserSave(videoPaths(slug).manifest);
   },
 
   "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
@@ -113,6 +115,14 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:generateStoryboardImage": (request, { slug, sceneId, prompt, note }) =>
     generateStoryboardFrame({ workspace: workspaces.requireWorkspace(request), slug, sceneId, prompt, note }),
 });
+
+function textOrNull(workspace: Workspace, file: string): string | null {
+  try {
+    return workspace.readText(file);
+  } catch {
+    return null;
+  }
+}
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
 function saveOver<Document>(

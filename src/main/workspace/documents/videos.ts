@@ -22,9 +22,9 @@ import type {
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
 import { assertFolderExists } from "../damage.ts";
-import { IGNORED_DIRS, isFolderName, isRefusedByWindows, LAYOUT, toRel } from "../paths.ts";
+import { IGNORED_DIRS, isFolderName, isRefusedByWindows, LAYOUT, toRel, withoutLinks } from "../paths.ts";
 import type { Workspace } from "../workspace.ts";
-import { writeJson } from "../write-file.ts";
+import { jsonText, writeJson } from "../write-file.ts";
 import { starterBriefBody } from "../brief/text.ts";
 import { syncVideoToBrief, writeBriefFile } from "../brief/index.ts";
 import { starterScript, starterVideo } from "../templates/index.ts";
@@ -177,11 +177,30 @@ export function updateVideoSettings(
   return summarise(workspace, slug);
 }
 
+/**
+ * Layout isn't content. A change that waits for review is compared with a text that has the new layout too, so that
+ * undoing it keeps the layout, and keeping the layout doesn't accept the change.
+ */
 export function updateVideoUIState(workspace: Workspace, slug: string, patch: Partial<VideoUIState>): void {
   const file = videoFile(workspace, slug);
   const stored = asPlainObject(readVideoFile(file).uiState);
   const uiState = { ...stored, ...present(patch) };
-  writeUnasked(workspace, videoPaths(slug).manifest, () => patchVideoFile(file, { uiState }));
+  const { manifest } = videoPaths(slug);
+  writeUnasked(workspace, manifest, () => {
+    patchVideoFile(file, { uiState });
+    patchBaseline(workspace, withoutLinks(workspace.root, manifest), { uiState });
+  });
+}
+
+function patchBaseline({ db }: Workspace, path: string, patch: Json): void {
+  const review = db.getReview(path);
+  if (!review?.baselineExists) return;
+  try {
+    const before = asPlainObject(JSON.parse(review.baseline));
+    if (before) db.setReviewBaseline(path, jsonText({ ...before, ...patch }));
+  } catch {
+    // It was broken before the change, and is compared as it was.
+  }
 }
 
 const present = (patch: object): Json =>
