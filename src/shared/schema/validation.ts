@@ -42,18 +42,29 @@ const sceneClipSchema = z.object({ ...clipBase, type: z.literal("scene"), tracks
 
 const clipSchema: z.ZodType<Clip> = z.discriminatedUnion("type", [componentClipSchema, sceneClipSchema]);
 
-export const videoManifestSchema: z.ZodType<VideoManifest> = z.object({
-  schemaVersion: z.literal(4),
-  slug: text,
+const settings = {
   title: text,
   fps: z.number().positive().default(30),
   formats: z.array(formatSchema).min(1),
+};
+
+export const videoManifestSchema: z.ZodType<VideoManifest> = z.object({
+  schemaVersion: z.literal(4),
+  slug: text,
+  ...settings,
   assetsRoot: z.string().default("."),
   tracks: z.array(trackSchema).min(1),
 });
 
 /** Throws when the value doesn't fit the schema; applies no other rule. */
 export const parseVideoManifest = (raw: unknown): VideoManifest => videoManifestSchema.parse(raw);
+
+/** What a `video.json` says beside its timeline, each as far as it is valid by itself: the timeline may be broken. */
+export const parseVideoSettings = (raw: Record<string, unknown>) => ({
+  title: settings.title.safeParse(raw.title).data,
+  fps: settings.fps.safeParse(raw.fps).data ?? 30,
+  formats: settings.formats.safeParse(raw.formats).data ?? [],
+});
 
 /** A problem as "tracks.0.clips.2.title: <message>". */
 export const issueLine = ({ path, message }: { path: PropertyKey[]; message: string }) =>

@@ -5,6 +5,7 @@
  * "Scene" in the names of operations stands for any clip; `isSceneClip` tells the nested timelines.
  */
 export * from "./focus.ts";
+export * from "./frame-rate.ts";
 export * from "./placement.ts";
 export * from "./clip-edits.ts";
 export * from "./track-edits.ts";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Clip, SceneClip, Track, VideoManifest } from "../schema/manifest.ts";
+import { validateSceneDurations } from "../schema/browser.ts";
 import {
   addTrack,
   applyScenePropOverrides,
@@ -13,6 +14,7 @@ import {
   focusAfterOpen,
   moveScene,
   nearestValidStart,
+  retimeTracks,
   snapStartFrame,
   studioManifestEqual,
   timelineZoomMemoryKey,
@@ -239,6 +241,22 @@ test.each([
 ])("refused: %s", (_, edit, error) => {
   expect(edit).toThrow(error);
 });
+
+test.each([
+  [2, "a@6+2 s@8+14", "x@2+12"],
+  [25 / 30, "a@3+1 s@4+5", "x@0+5"],
+  [1 / 30, "a@0+1 s@1+1", "x@0+1"],
+])(
+  "at %d times the frame rate each cut stays at its time, to the nearest frame",
+  (factor, layout, inside) => {
+    const inner = scene("s", 7, track("in", "x@1+6"));
+    const { tracks } = video({ id: "main", clips: [...track("", "a@3+1").clips, inner] });
+    const retimed = retimeTracks(tracks, factor);
+    expect(layoutOf({ tracks: retimed })).toEqual({ main: layout });
+    expect(layoutOf(retimed[0]!.clips[1] as SceneClip)).toEqual({ in: inside });
+    expect(validateSceneDurations({ ...nested, tracks: retimed })).toEqual([]);
+  },
+);
 
 test("tracks are added, described and deleted", () => {
   const added = addTrack({ manifest: video(track("track", ""), track("track-3", "")) });

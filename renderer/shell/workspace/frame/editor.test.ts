@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
 import { FORMAT_PRESETS, toFormat } from "../../../../src/shared/formats.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
 import { STAGE_IDS, type StageId } from "../../../../src/shared/workspace/workflow.ts";
@@ -248,7 +249,8 @@ test("a video that is finished after its workspace was left changes nothing in t
 });
 
 test("a video's texts are saved together, its formats at once", async () => {
-  let stored = video("trip", { fps: 29.97, formats: [FORMAT_PRESETS[0], FORMAT_PRESETS[3]!].map(toFormat) });
+  const [wide, square] = [FORMAT_PRESETS[0], FORMAT_PRESETS[3]!].map(toFormat) as [VideoFormat, VideoFormat];
+  let stored = video("trip", { fps: 29.97, formats: [wide, square] });
   const page = await openEditor({
     "videos:list": () => [stored],
     "videos:updateSettings": (_slug, patch) => {
@@ -276,9 +278,9 @@ test("a video's texts are saved together, its formats at once", async () => {
   await page.getByText("Duplicate format: 16x9").waitFor();
   expect(await page.getByRole("list", { name: "Formats" }).getByRole("listitem").count()).toBe(2);
   expect(await page.getByLabel("Description").inputValue()).toBe("Three days");
-  expect(page.bridge.requests("videos:updateSettings").map(([, patch]) => patch)).toMatchObject([
-    { title: "Trip to Oslo ", fps: 29.97 },
-    { formats: [{ id: "1x1" }, { id: "16x9" }] },
-    { formats: [{ id: "1x1" }] },
+  expect(page.bridge.requests("videos:updateSettings").map(([, patch]) => patch)).toEqual([
+    { title: "Trip to Oslo " },
+    { formats: [square, wide] },
+    { formats: [square] },
   ]);
 });

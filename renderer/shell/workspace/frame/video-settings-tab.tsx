@@ -41,16 +41,19 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
     setForm({ ...form, ...Object.fromEntries(changed.map((field) => [field, stored[field]])) });
   }
   const edit = (patch: Partial<typeof form>) => setForm((now) => ({ ...now, ...patch }));
-  const dirty =
-    form.title !== stored.title || form.description !== stored.description || form.fps !== stored.fps;
-  const canSave = dirty && form.title.trim() !== "" && form.description.trim() !== "";
+  const changes = {
+    ...(form.title !== stored.title && { title: form.title }),
+    ...(form.description !== stored.description && { description: form.description }),
+    ...(form.fps !== stored.fps && { fps: Number(form.fps) }),
+  };
+  const canSave =
+    Object.keys(changes).length > 0 && form.title.trim() !== "" && form.description.trim() !== "";
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (!canSave) return;
-    const { title, description, fps } = form;
     try {
-      await api.videos.updateSettings(video.slug, { title, description, fps: Number(fps) });
+      await api.videos.updateSettings(video.slug, changes);
       await refresh();
       toast.success("Video settings saved");
     } catch (error) {

@@ -81,16 +81,23 @@ describe("videos", () => {
     });
 
     clips[1]!.id = "a";
-    write("videos/launch/video.json", { ...read("videos/launch/video.json"), tracks });
+    write("videos/launch/video.json", { ...read("videos/launch/video.json"), fps: 25, tracks });
     expect(workspace.listVideos()).toMatchObject([
       {
-        title: "launch",
+        title: "Launch",
         description: "About it",
+        fps: 25,
+        formats: [{ id: "16x9" }],
         clipCount: 0,
         error: expect.stringContaining("duplicated"),
       },
     ]);
     expect(workspace.getVideo("launch")).toMatchObject({ uiState: { dockHeight: 9 }, tracks: [] });
+    // Its lengths can be told all the same.
+    workspace.updateVideoSettings("launch", { fps: 50 });
+    expect(read("videos/launch/video.json").tracks[0].clips[0].durationInFrames).toBe(60);
+    write("videos/launch/video.json", { ...read("videos/launch/video.json"), tracks: [{}] });
+    expect(() => workspace.updateVideoSettings("launch", { fps: 25 })).toThrow("The timeline has mistakes.");
   });
 
   it("keep what a change of settings or view doesn't name", () => {

@@ -6,6 +6,8 @@ import { FORMAT_PRESETS, validateFormats } from "../../../shared/formats.ts";
 import {
   checkManifest,
   listAllClips,
+  parseVideoManifest,
+  parseVideoSettings,
   readManifestFile,
   totalDurationInFrames,
   trackClipPlacements,
@@ -19,6 +21,7 @@ import type {
   VideoSummary,
   VideoUIState,
 } from "../../../shared/workspace/videos.ts";
+import { retimeTracks } from "../../../shared/timeline/index.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
 import { assertFolderExists } from "../damage.ts";
@@ -74,15 +77,16 @@ function inspect(workspace: Workspace, slug: string) {
   const { mtime } = fs.statSync(file);
   const { loaded, raw } = readVideo(file);
   const { manifest, error } = loaded;
+  const { title = slug, fps, formats } = parseVideoSettings(raw);
   const summary: VideoSummary = {
     slug,
     manifestPath: toRel(workspace.root, file),
     updatedAt: mtime.toISOString(),
     description: descriptionIn(raw),
-    title: manifest?.title ?? slug,
-    fps: manifest?.fps ?? 30,
+    title,
+    fps,
     durationInFrames: manifest ? totalDurationInFrames(manifest) : 0,
-    formats: manifest?.formats ?? [],
+    formats,
     clipCount: manifest ? listAllClips(manifest).length : 0,
     trackCount: manifest?.tracks.length ?? 0,
     ...(error !== undefined && { error }),
@@ -171,10 +175,27 @@ export function updateVideoSettings(
   const { title, description, formats, fps } = patch;
   if (title?.trim() === "") throw new Error("A video needs a title.");
   if (description?.trim() === "") throw new Error("A video needs a description.");
-  const changes = { title, description, formats: formats && validateFormats(formats), fps };
-  patchVideoFile(videoFile(workspace, slug), present(changes));
+  const file = videoFile(workspace, slug);
+  const changes = { title, description, formats: formats && validateFormats(formats) };
+  patchVideoFile(file, {
+    ...present(changes),
+    ...(fps !== undefined && atFrameRate(readVideoFile(file), fps)),
+  });
   if (title) syncVideoToBrief(workspace, slug, title.trim());
   return summarise(workspace, slug);
+}
+
+/** The keys of a video that its frame rate changes: lengths are kept in frames, and the film lasts as long as before. */
+function atFrameRate(raw: Json, fps: number): Json {
+  if (!(fps > 0 && fps < Infinity)) throw new Error("A video needs a frame rate above 0.");
+  const factor = fps / parseVideoSettings(raw).fps;
+  if (factor === 1 || !Array.isArray(raw.tracks)) return { fps };
+  try {
+    parseVideoManifest({ ...raw, fps });
+  } catch {
+    throw new Error("The timeline has mistakes. Mend them before you change the frame rate.");
+  }
+  return { fps, tracks: retimeTracks(raw.tracks, factor) };
 }
 
 /**
