@@ -5,6 +5,7 @@ import { stageForPath } from "../../../../shared/workspace/workflow.ts";
 import { resolveInside } from "../../../workspace/index.ts";
 import { NOT_TEXT, readUtf8, statOf } from "../../text-files.ts";
 import { tool, type Refusal, type ToolContext } from "../tool.ts";
+import { boardsWithBackground, passBackgroundOn } from "../footage-backgrounds.ts";
 import type { Writes } from "../writes.ts";
 import { isReplacedFreely } from "./generated-places.ts";
 import { importersOf, referencesTo, type ComponentUse } from "./references.ts";
@@ -101,7 +102,8 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
         const [from, to] = [writes.movablePath(input.from), writes.path(input.to)];
         const uses = referencesTo(workspace, from);
         const updatedManifests = uses.map(({ manifest }) => manifest);
-        return writes.exclusive([from, to, ...updatedManifests], () => {
+        const boards = boardsWithBackground(workspace, from);
+        return writes.exclusive([from, to, ...updatedManifests, ...boards], () => {
           const source = statOf(fileOf(from));
           if (!source) return notFound(from);
           if (statOf(fileOf(to))) return { error: `Destination exists: ${to}` };
@@ -123,6 +125,7 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
             writes.snapshot(use.manifest, "edit", call);
             pointClipsAt(to, use);
           }
+          passBackgroundOn({ workspace, writes, call }, boards, { from, to, moved: true });
           readFiles.delete(from);
           writes.changed([from, to, ...updatedManifests]);
           return { from, to, updatedManifests, importsToFix };

@@ -1,6 +1,7 @@
 /** The tools that inspect and edit media files with FFmpeg. A stopped turn cancels their runs. */
 import fs from "node:fs";
 import { z } from "zod";
+import { isVideoPath } from "../../../../shared/background.ts";
 import {
   analyzeInput,
   editMediaInput,
@@ -20,10 +21,14 @@ import { LAYOUT, metaPath, META_DIR, resolveInside } from "../../../workspace/in
 import { normalisePath } from "../../paths.ts";
 import { NOT_TEXT, readUtf8 } from "../../text-files.ts";
 import { errorOutput, imagePart, textPart } from "../model-output.ts";
+import { boardsWithBackground, passBackgroundOn } from "../footage-backgrounds.ts";
 import { tool, type ModelOutput, type Refusal, type ToolCall, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
-export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext, writes: Writes) => ({
+export const createMediaTools = (
+  { workspace, workspace: { root }, onChanged }: ToolContext,
+  writes: Writes,
+) => ({
   probe_media: tool({
     description:
       "Read what a video, audio or image file holds: its container, length and size, and each stream's codec, picture size, frame rate, sample rate and channels. Call it before any edit, so that you choose times and sizes that exist.",
@@ -68,11 +73,19 @@ export const createMediaTools = ({ workspace: { root }, onChanged }: ToolContext
       "Call probe_media first. Use run_ffmpeg for anything else that FFmpeg can do.",
     ].join("\n"),
     inputSchema: editMediaInput,
-    execute: ({ edit: op, output }, { abortSignal }) =>
+    execute: ({ edit: op, output }, call) =>
       writes.exclusive(output.trim() ? [writes.outputPath(output.trim())] : [], () =>
-        runMediaOperation({ root, op, output, signal: abortSignal }).then((result) => {
+        runMediaOperation({ root, op, output, signal: call.abortSignal }).then((result) => {
           const { path, files } = result;
           onChanged([path, ...(files ?? [])]);
+          if (op.operation !== "concat" && isVideoPath(path)) {
+            const footage = { from: normalisePath(root, op.input), to: path };
+            passBackgroundOn(
+              { workspace, writes, call },
+              boardsWithBackground(workspace, footage.from),
+              footage,
+            );
+          }
           const message = files
             ? `Wrote ${files.length} stills to ${path}/. Look at one with view_image.`
             : `Wrote ${path}. The source is unchanged. To use it, point a clip's src at it in video.json, then run validate_video.`;

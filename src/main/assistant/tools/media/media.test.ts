@@ -161,6 +161,18 @@ test("a concept is shown to the model, and attached only when asked", async () =
   ]);
 });
 
+test("the background of footage goes with it when it is trimmed and moved", async () => {
+  const [path, board] = ["assets/talk.mp4", "videos/demo/storyboard.json"];
+  await runFfmpeg({ args: ["-f", "lavfi", "-i", "color=s=32x32:r=5:d=1", path], cwd: workspace.root });
+  workspace.writeText(board, JSON.stringify({ scenes: [], backgrounds: { [path]: { mode: "blur" } } }));
+  const trimmed = await call("edit_media", { edit: { operation: "trim", input: `./${path}`, end: 0.6 } });
+  await call("move_file", { from: path, to: "assets/me.mp4" });
+  expect(JSON.parse(workspace.readText(board)).backgrounds).toEqual({
+    [trimmed.path]: { mode: "blur" },
+    "assets/me.mp4": { mode: "blur" },
+  });
+});
+
 test("media is probed, edited and analysed, and a pruned picture is left out", async () => {
   const path = "assets/tone.wav";
   await runFfmpeg({ args: ["-f", "lavfi", "-i", "sine=d=1", path], cwd: workspace.root });
