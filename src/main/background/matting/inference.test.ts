@@ -97,10 +97,13 @@ test.each<[string, (page: Page) => unknown]>([
   ["The matting model couldn't start: No memory", (page) => page.ask("fatal", '{"message":"No memory"}')],
 ])("%s ends a start, and every frame of an open session", async (message, fail) => {
   const session = await open();
+  const slow = Array.from({ length: 3 }, () => outcome(session.infer(FRAME)));
   const frames = [outcome(session.infer(FRAME)), outcome(session.infer(FRAME))];
-  vi.advanceTimersByTime(10 * FRAME_TIMEOUT_MS); // Frames that only wait have no time limit.
+  for (const _ of slow) {
+    vi.advanceTimersByTime(FRAME_TIMEOUT_MS - 1); // It runs anew with each request of the page.
+    await pages[0]!.answerNext("error", "{}");
+  }
   expect(session.closed).toBe(false);
-  await pages[0]!.ask("next");
   await fail(pages[0]!);
   expect(await Promise.all([...frames, outcome(session.infer(FRAME))])).toEqual([message, message, message]);
 

@@ -14,7 +14,7 @@ import {
 import { cancelled } from "../cancellation.ts";
 import type { MattingModel } from "./models.ts";
 
-/** How long the page may take for one frame, and for its start. */
+/** How long the page may take for its start, and from there on for each request, while there are frames. */
 export const FRAME_TIMEOUT_MS = 120_000;
 
 /** A frame at the model's input size, three bytes a pixel; the plate has the same size and layout. */
@@ -28,7 +28,6 @@ export interface MattingFrame {
 interface MattingWork extends MattingFrame {
   id: string;
   result: PromiseWithResolvers<Float32Array>;
-  timer?: NodeJS.Timeout;
 }
 
 /** The sessions that are starting or open, by their token. */
@@ -60,6 +59,8 @@ export class MattingSession {
   readonly #inFlight = new Map<string, MattingWork>();
   /** The page's request for the next frame, while there is none. */
   #waiter: ((response: Response) => void) | null = null;
+  /** Runs while there are frames, anew from each request. A page that has failed may ask for no frame any more. */
+  #timer: NodeJS.Timeout | undefined;
 
   /** Resolves once the page runs the model in `file`. The signal ends a start that nobody waits for any more. */
   static async open(model: MattingModel, file: string, pages: HiddenPages, signal?: AbortSignal) {
@@ -115,6 +116,7 @@ export class MattingSession {
     if (this.closed) return Promise.reject(this.#life.signal.reason);
     const result = Promise.withResolvers<Float32Array>();
     this.#queue.push({ ...frame, id: randomUUID(), result });
+    if (!this.#timer) this.#watch();
     this.#dispatch();
     return result.promise;
   }
@@ -140,6 +142,7 @@ export class MattingSession {
         return new Promise((resolve) => {
           this.#waiter = resolve;
           this.#dispatch();
+          this.#watch();
         });
       case "POST ready": {
         const body = await request.json().catch(() => undefined);
@@ -169,14 +172,13 @@ export class MattingSession {
     }
   }
 
-  /** Gives the oldest frame to the waiting page. Its time runs only from here. */
+  /** Gives the oldest frame to the waiting page. */
   #dispatch(): void {
     const waiter = this.#waiter;
     const work = waiter && this.#queue.shift();
     if (!work) return;
     this.#waiter = null;
     this.#inFlight.set(work.id, work);
-    work.timer = this.#limitTime();
     const parts = work.plate ? [work.image, work.plate] : [work.image];
     const headers = {
       ...BYTES,
@@ -200,10 +202,15 @@ export class MattingSession {
     const work = this.#inFlight.get(id);
     if (!work) return;
     this.#inFlight.delete(id);
-    clearTimeout(work.timer);
+    this.#watch();
     if (answer instanceof Error) work.result.reject(answer);
     else if (answer.length === work.width * work.height) work.result.resolve(answer);
     else work.result.reject(new Error("The matting model returned a matte of the wrong size."));
+  }
+
+  #watch(): void {
+    clearTimeout(this.#timer);
+    this.#timer = this.#queue.length + this.#inFlight.size > 0 ? this.#limitTime() : undefined;
   }
 
   #limitTime(): NodeJS.Timeout {
@@ -215,10 +222,8 @@ export class MattingSession {
     this.#life.abort(error);
     sessions.delete(this.#token);
     this.#opened.reject(error);
-    for (const { result, timer } of [...this.#inFlight.values(), ...this.#queue.splice(0)]) {
-      clearTimeout(timer);
-      result.reject(error);
-    }
+    clearTimeout(this.#timer);
+    for (const { result } of [...this.#inFlight.values(), ...this.#queue.splice(0)]) result.reject(error);
     this.#inFlight.clear();
     this.#waiter?.(noContent());
     this.#waiter = null;
