@@ -128,7 +128,7 @@ export class Backgrounds {
       if (!touch(matte)) await renderMatteVideo(this.#engine, job, matte, range);
       if (!touch(original)) await renderOriginal(job, original, range);
     });
-    await this.queue.enqueue(previewJob, "user");
+    await this.queue.enqueue(previewJob, "preview");
     const { video, matte, original } = previewPaths(root, previewJob.key, start);
     const address = (file: string) => `qx-media://${workspaceId}/${encodeURI(toRel(root, file))}`;
     return {

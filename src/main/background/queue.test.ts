@@ -35,7 +35,7 @@ test("jobs are joined, and run one at a time by their most urgent asker", async 
   const generations: number[] = [];
   queue.subscribe(({ state }) => state === "ready" && generations.push(queue.generation));
   for (const key of ["running", "low", "raised", "exported"]) void queue.enqueue(job(key), "background");
-  void queue.enqueue(job("preview", { range: { start: 0, count: 9 } }), "user");
+  void queue.enqueue(job("preview", { range: { start: 0, count: 9 } }), "preview");
   void queue.enqueue(job("raised"), "user");
   void queue.enqueue(job("running"), "user");
   const exported = queue.awaitForExport(job("exported"), never);
@@ -43,6 +43,20 @@ test("jobs are joined, and run one at a time by their most urgent asker", async 
   await exported;
   expect(runs.map(({ key }) => key)).toEqual(["running", "exported", "preview", "raised", "low"]);
   expect(generations).toEqual([1, 2, 2, 3, 4]);
+});
+
+test("a job that nobody waits for makes room for a motion preview and an export, and goes on after them", async () => {
+  const { queue, runs, events, job, end } = openQueue();
+  const long = queue.enqueue(job("long"), "user");
+  void queue.enqueue(job("next"), "user");
+  const preview = queue.enqueue(job("p", { range: { start: 0, count: 9 } }), "preview");
+  await end("Cancelled");
+  expect([runs[0]!.signal.aborted, events.at(-1)]).toEqual([true, "one/long queued"]);
+  const exported = queue.awaitForExport(job("e"), never);
+  expect(runs[1]!.signal.aborted).toBe(false);
+  for (let count = 0; count < 4; count++) await end();
+  await Promise.all([long, preview, exported]);
+  expect(runs.map(({ key }) => key)).toEqual(["long", "p", "e", "long", "next"]);
 });
 
 test('a failure is retried once in silence, also one that says "Cancelled"', async () => {
@@ -99,9 +113,9 @@ test("leaving a workspace spares a job while an export waits for it; quitting sp
     "Cancelled",
   );
   queue.cancelWorkspace("one");
+  expect([runs[0]!.signal.aborted, events.at(-1)]).toEqual([false, "one/other cancelled"]);
   exporting.abort();
   await expect(wait).rejects.toThrow("Cancelled");
-  expect([runs[0]!.signal.aborted, events.at(-1)]).toEqual([false, "one/other cancelled"]);
   queue.cancelWorkspace("one");
   await end("Cancelled");
   await Promise.all([queue.cancelAll(), end("Cancelled"), elsewhere]);
@@ -119,7 +133,10 @@ test("settings that only the preview asked for give way to newer ones, until it 
   for (const key of ["passed", "back", "passed too", "back"]) ask(key, "background");
   for (let count = 0; count < 4; count++) await end();
   expect(runs.map(({ key }) => key)).toEqual(["running", "chosen", "copy", "back"]);
-  expect(queue.status("one", "passed")!.state).toBe("cancelled");
+  expect(queue.status("one", "passed")).toMatchObject({
+    state: "cancelled",
+    message: expect.stringContaining("Not processed yet."),
+  });
 });
 
 test("a preview restarts no stopped or failed job; the person does, and so does opening the workspace again", async () => {

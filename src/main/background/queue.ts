@@ -4,9 +4,15 @@ import type { BackgroundStatus } from "../../shared/media/background-jobs.ts";
 import { cancelled, untilCancelled } from "./cancellation.ts";
 import type { FrameRange } from "./engine/job.ts";
 
-/** Who asks: a playing preview that met footage without its composite, the person, or an export. */
-const PRIORITY = { background: 0, user: 1, export: 2 };
+/** Who asks: a playing video that met footage without its composite, the person, a motion preview, or an export. */
+const PRIORITY = { background: 0, user: 1, preview: 2, export: 3 };
 export type Priority = keyof typeof PRIORITY;
+
+/** Whether somebody sits before the screen until the job is done. */
+const isAwaited = ({ priority }: BackgroundTask): boolean => priority >= PRIORITY.preview;
+
+/** Why a job is interrupted that is to go on later. */
+const PAUSED = Symbol("paused");
 
 /** The shortest time between two progress events of one status. */
 const PROGRESS_INTERVAL_MS = 250;
@@ -26,7 +32,9 @@ export interface QueuedJob {
 
 interface BackgroundTask extends QueuedJob {
   priority: number;
+  /** Ends its work, when it is cancelled or has to wait for a more urgent job. */
   controller: AbortController;
+  isCancelled: boolean;
   done: PromiseWithResolvers<void>;
   /** How many exports wait for it. */
   exports: number;
@@ -35,7 +43,10 @@ interface BackgroundTask extends QueuedJob {
 const statusId = (root: string, key: string, preview: boolean) => JSON.stringify([root, key, preview]);
 const taskId = ({ root, key, range }: QueuedJob) => JSON.stringify([root, key, range?.start, range?.count]);
 
-/** The background jobs of all workspaces, run one at a time, the most urgent first; and the last status of each. */
+/**
+ * The background jobs of all workspaces, run one at a time, the most urgent first; and the last status of each. One that
+ * nobody waits for makes room for one that is awaited: it can take hours.
+ */
 export class JobQueue {
   /** How many whole composites have been finished. */
   generation = 0;
@@ -70,7 +81,11 @@ export class JobQueue {
   async awaitForExport(job: QueuedJob, signal: AbortSignal): Promise<void> {
     const task = this.#enqueue(job, "export");
     task.exports++;
-    await untilCancelled(signal, task.done.promise).finally(() => task.exports--);
+    await untilCancelled(signal, task.done.promise).finally(() => {
+      if (--task.exports > 0) return;
+      task.priority = PRIORITY.user;
+      this.#makeRoom();
+    });
   }
 
   /** Cancels the whole composite of a key and its previews; without a root, in every workspace. */
@@ -105,6 +120,7 @@ export class JobQueue {
         ...job,
         priority,
         controller: new AbortController(),
+        isCancelled: false,
         done: Promise.withResolvers(),
         exports: 0,
       };
@@ -112,10 +128,18 @@ export class JobQueue {
       this.#waiting.push(task);
       this.#emit(task, { state: "queued", progress: 0 });
     }
-    this.#waiting.sort((a, b) => b.priority - a.priority);
     if (this.#closed) this.#cancel(() => true);
-    else void this.#pump();
+    else {
+      this.#makeRoom();
+      void this.#pump();
+    }
     return task;
+  }
+
+  /** Interrupts the running job when another is awaited, and this one isn't. */
+  #makeRoom(): void {
+    if (this.#active && !isAwaited(this.#active) && this.#waiting.some(isAwaited))
+      this.#active.controller.abort(PAUSED);
   }
 
   #tasks(): BackgroundTask[] {
@@ -128,7 +152,7 @@ export class JobQueue {
 
   /** The same job, unless it is being cancelled. */
   #find(job: QueuedJob): BackgroundTask | undefined {
-    return this.#tasks().find((task) => taskId(task) === taskId(job) && !task.controller.signal.aborted);
+    return this.#tasks().find((task) => taskId(task) === taskId(job) && !task.isCancelled);
   }
 
   /** Settings that only a preview showed on the way aren't worth minutes of work. It asks again if it needs them. */
@@ -139,19 +163,24 @@ export class JobQueue {
         task.priority === PRIORITY.background &&
         task.root === root &&
         task.src === src,
+      "Not processed yet. Playing or exporting the video starts it.",
     );
   }
 
-  #cancel(fits: (task: BackgroundTask) => boolean): void {
-    if (this.#active && fits(this.#active)) this.#active.controller.abort();
-    for (const task of this.#waiting.filter(fits)) {
+  #cancel(fits: (task: BackgroundTask) => boolean, message?: string): void {
+    for (const task of this.#tasks().filter(fits)) {
+      task.isCancelled = true;
+      task.controller.abort();
+      if (task === this.#active) continue; // It ends when its work has stopped.
       this.#waiting.splice(this.#waiting.indexOf(task), 1);
-      this.#endCancelled(task);
+      this.#endCancelled(task, message);
     }
   }
 
   async #pump(): Promise<void> {
-    const task = !this.#active && this.#waiting.shift();
+    if (this.#active) return;
+    this.#waiting.sort((a, b) => b.priority - a.priority);
+    const task = this.#waiting.shift();
     if (!task) return;
     this.#active = task;
     const { signal } = task.controller;
@@ -164,8 +193,13 @@ export class JobQueue {
       if (!task.range) this.generation++;
       this.#emit(task, { state: "ready", progress: 1 });
       task.done.resolve();
-    } else if (signal.aborted) this.#endCancelled(task);
-    else {
+    } else if (task.isCancelled) this.#endCancelled(task);
+    else if (signal.reason === PAUSED) {
+      // What it has finished is cached, so it goes on from there.
+      task.controller = new AbortController();
+      this.#waiting.unshift(task);
+      this.#emit(task, { state: "queued", progress: 0 });
+    } else {
       this.#markStopped(task);
       this.#emit(task, { state: "error", progress: 0, error: failure });
       task.done.reject(new Error(failure));
@@ -173,9 +207,9 @@ export class JobQueue {
     void this.#pump();
   }
 
-  #endCancelled(task: BackgroundTask): void {
+  #endCancelled(task: BackgroundTask, message?: string): void {
     // When it was asked for again meanwhile, the status is the fresh job's.
-    if (!this.#find(task)) this.#emit(task, { state: "cancelled", progress: 0 });
+    if (!this.#find(task)) this.#emit(task, { state: "cancelled", progress: 0, ...(message && { message }) });
     task.done.reject(cancelled());
   }
 

@@ -49,7 +49,11 @@ export function BackgroundStatusLine({
       );
     case "cancelled":
       return (
-        <Line icon={<CirclePause />} text="Stopped. Finished parts are kept." className="text-muted">
+        <Line
+          icon={<CirclePause />}
+          text={status.message ?? "Stopped. Finished parts are kept."}
+          className="text-muted"
+        >
           {onRetry && (
             <Button size="sm" icon={<Play />} onClick={onRetry}>
               Resume
