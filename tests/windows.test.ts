@@ -19,6 +19,10 @@ test("menu commands act on main windows only, and wait for a new one to listen",
   const second = await app.window();
   await expect.poll(() => second.evaluate(() => window.heard)).toContainEqual(["onOpenSettings", undefined]);
   expect(await about.evaluate(() => window.heard)).toEqual([]);
+
+  await second.evaluate(() => window.api.app.updateSettings({ theme: "dark" }));
+  const heard = ["onSettings", expect.objectContaining({ theme: "dark" })];
+  await expect.poll(() => about.evaluate(() => window.heard)).toEqual([heard]);
 });
 
 test("a window has the size of what it shows, unless the person has sized it since", async () => {

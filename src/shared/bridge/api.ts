@@ -30,6 +30,7 @@ const API_METHODS = {
     openExternal: request("app:openExternal"),
     closeWindow: request("app:closeWindow"),
     setLayout: request("app:setLayout"),
+    onSettings: event("app:settings"),
     onOpenSettings: event("app:openSettings"),
     onCommandMenu: event("app:commandMenu"),
     reportFirstRender: request("app:firstRender"),

@@ -1,5 +1,6 @@
 import type { AccountIssue, AccountStatus } from "../app/account.ts";
 import type { ApprovalRequest } from "../app/agents.ts";
+import type { AppSettings } from "../app/settings.ts";
 import type { ChatChunk } from "../assistant/chat.ts";
 import type { BackgroundStatus } from "../media/background-jobs.ts";
 import type { NarrationProgress } from "../narration/session.ts";
@@ -28,6 +29,8 @@ export interface Events {
   /** A section's id. */
   "narration:focusSection": string;
   "agent:approvalRequest": ApprovalRequest;
+  /** Changed in another window. */
+  "app:settings": AppSettings;
   /** The settings section to show, if a certain one is meant. */
   "app:openSettings": string | undefined;
   "app:commandMenu": undefined;

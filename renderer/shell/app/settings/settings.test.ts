@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AgentAccessStatus } from "../../../../src/shared/app/agents.ts";
+import { DEFAULT_SETTINGS } from "../../../../src/shared/app/settings.ts";
 import type { UpdateStatus } from "../../../../src/shared/app/updates.ts";
 import { account, appAnswers, openPage, updates, type Answers } from "../../../testing/index.ts";
 
@@ -52,8 +53,11 @@ test("switches keep what the process has stored", async () => {
   await reopen.click();
   await page.bridge.settled();
   expect(await reopen.isChecked()).toBe(true);
+  const isDark = () => page.evaluate(() => document.documentElement.matches(".dark"));
   await page.getByRole("radio", { name: "Dark" }).click();
-  await expect.poll(() => page.evaluate(() => document.documentElement.matches(".dark"))).toBe(true);
+  await expect.poll(isDark).toBe(true);
+  await page.bridge.push("app:settings", { ...DEFAULT_SETTINGS, theme: "light" });
+  await expect.poll(isDark).toBe(false);
 });
 
 test("the updater says how it stands and offers the next step", async () => {

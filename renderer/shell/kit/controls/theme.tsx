@@ -37,7 +37,11 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     // Nobody who chose the dark theme wants a white flash at every start.
     const timer = setTimeout(useSystem, PATIENCE_MS);
     api.app.getSettings().then((settings) => setPreference(settings.theme), useSystem);
-    return () => clearTimeout(timer);
+    const stop = api.app.onSettings((settings) => setPreference(settings.theme));
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
   }, []);
 
   useLayoutEffect(() => {

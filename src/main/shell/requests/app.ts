@@ -1,6 +1,7 @@
 import type { AppSettings } from "../../../shared/app/settings.ts";
 import { normaliseServiceUrl, notifyAccountChanged, serviceUrlLocked } from "../../service/index.ts";
 import { appState } from "../../workspace/index.ts";
+import { sendToAll } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { reportStartup } from "../startup-marks.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
@@ -10,7 +11,12 @@ const OPENABLE_LINK = /^(?:https:\/\/\S+|mailto:[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z
 
 export const appRequests = ({ desktop, windows, workspaces }: Shell): Handlers<ChannelsOf<"app">> => ({
   "app:getSettings": () => appState.getSettings(),
-  "app:updateSettings": (_request, patch) => updateSettings(patch),
+  "app:updateSettings": ({ window }, patch) => {
+    const settings = updateSettings(patch);
+    const others = desktop.windows.all().filter((other) => other !== window);
+    sendToAll(others, "app:settings", settings);
+    return settings;
+  },
 
   "app:setLayout": ({ window }, layout) => {
     const home = workspaces.workspaceOfWindow(window) ? "workspace" : "welcome";
