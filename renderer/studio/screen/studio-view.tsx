@@ -24,20 +24,20 @@ export function StudioView({ video }: { video: VideoSummary }) {
   const hasContent = video.clipCount > 0 || video.error !== undefined;
   const { active, start } = useStageGeneration({ key: `video:${slug}`, done: hasContent });
 
-  if (hasContent || isEditingBackground || isVideoBlank(root, slug)) {
-    return (
-      <StudioErrorBoundary key={slug}>
-        <OnBackgroundEditing value={setEditingBackground}>
-          <StudioLoader slug={slug} />
-        </OnBackgroundEditing>
-      </StudioErrorBoundary>
-    );
-  }
   const build = () =>
     start(
       `Build the video for "${title}". Generate any narration and images that are still missing first, then build the timeline from the brief, script, and storyboard.`,
       "build-video",
     );
+  if (hasContent || isEditingBackground || (isVideoBlank(root, slug) && !active)) {
+    return (
+      <StudioErrorBoundary key={slug}>
+        <OnBackgroundEditing value={setEditingBackground}>
+          <StudioLoader slug={slug} onBuild={hasContent ? undefined : build} />
+        </OnBackgroundEditing>
+      </StudioErrorBoundary>
+    );
+  }
   const startBlank = () => {
     markVideoBlank(root, slug);
     showMark((count) => count + 1);
@@ -50,14 +50,14 @@ export function StudioView({ video }: { video: VideoSummary }) {
   );
 }
 
-function StudioLoader({ slug }: { slug: string }) {
+function StudioLoader({ slug, onBuild }: { slug: string; onBuild?: () => void }) {
   const [session] = useState(() => new StudioSession(slug));
   useEffect(() => session.start(), [session]);
   const { snapshot, error } = useStore(session);
   const warning = <TriangleAlert size={28} strokeWidth={1.5} className="text-warning-ink" />;
   if (error) return <StagePlace icon={warning}>{error}</StagePlace>;
   if (!snapshot) return <StagePlace icon={<Spinner size={22} />}>Compiling components…</StagePlace>;
-  if (snapshot.manifest) return <Studio session={session} />;
+  if (snapshot.manifest) return <Studio session={session} onBuild={onBuild} />;
   return (
     <>
       <StagePlace icon={warning}>

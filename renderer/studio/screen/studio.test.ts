@@ -133,6 +133,7 @@ test("clips of a locked track stay, and a video without clips is built or begun 
   await page.reload();
   await show("new");
   await page.getByRole("button", { name: "Play" }).waitFor();
+  await page.getByRole("button", { name: "Build with AI" }).waitFor();
   await show("broken");
   await page.getByRole("button", { name: "Play" }).waitFor();
   expect(await page.getByText("Build your video").count()).toBe(0);

@@ -12,6 +12,7 @@ import { useNodePreviews, type StudioSession } from "../stage/session/index.ts";
 import { StageFrame, type StageHost } from "../stage/index.ts";
 import { focusClip } from "../timeline/index.ts";
 import { ClipInspector } from "./clip-inspector.tsx";
+import { EmptyTimelineNotice } from "./beginning/empty-state.tsx";
 import { Dock, DockTabs, type DockPanel } from "./dock/dock.tsx";
 import { ErrorBar } from "./bars/error-bar.tsx";
 import { FocusModeBar } from "./bars/focus-mode-bar.tsx";
@@ -33,8 +34,15 @@ import { Transport } from "./dock/transport.tsx";
 /** Narrowest picture, in pixels. */
 const STAGE_MIN_WIDTH = 320;
 
-/** A video that plays, with its timeline, and the selected clip beside it. The session has a manifest. */
-export function Studio({ session }: { session: StudioSession }) {
+interface StudioProps {
+  /** It has a manifest. */
+  session: StudioSession;
+  /** Has the assistant build the video, as long as that has no clips. */
+  onBuild?: () => void;
+}
+
+/** A video that plays, with its timeline, and the selected clip beside it. */
+export function Studio({ session, onBuild }: StudioProps) {
   const { info } = useWorkspace();
   const [screen] = useState(() => new StudioScreen(session, info.manifest.id));
   useEffect(() => screen.start(), [screen]);
@@ -137,6 +145,7 @@ export function Studio({ session }: { session: StudioSession }) {
       >
         <div className="relative min-h-0 flex-1 bg-sunken">
           <VideoStage host={stage} snapshot={snapshot} />
+          {onBuild && <EmptyTimelineNotice onBuild={onBuild} />}
           {level.path.length > 1 && <FocusModeBar title={level.path.at(-1)!.title} onBack={focus.leave} />}
           {problems.errors.length > 0 && (
             <ErrorBar

@@ -94,7 +94,8 @@ function VideoSwitcher() {
 function RenderMenu({ isRendering }: { isRendering: boolean }) {
   const { activeVideo, workflow } = useWorkspace();
   const unlocked = workflow?.stages.some(({ id, unlocked }) => id === "video" && unlocked);
-  const isDisabled = !activeVideo || isRendering || !!activeVideo.error || !unlocked;
+  const isEmpty = activeVideo?.clipCount === 0 && !activeVideo.error;
+  const isDisabled = !activeVideo || isRendering || !!activeVideo.error || !unlocked || isEmpty;
   const render = (video: VideoSummary, format: string) => {
     api.render.start(video.slug, format).catch(toastError);
   };
@@ -103,7 +104,11 @@ function RenderMenu({ isRendering }: { isRendering: boolean }) {
       align="end"
       width={224}
       trigger={
-        <Button icon={<Upload />} disabled={isDisabled} tooltip={tabLock("video", workflow)}>
+        <Button
+          icon={<Upload />}
+          disabled={isDisabled}
+          tooltip={tabLock("video", workflow) ?? (isEmpty && "This video has no clips to export yet")}
+        >
           Render video
           <ChevronDown className="size-3.5! text-muted" />
         </Button>

@@ -1,5 +1,5 @@
 import { Clapperboard, LayoutTemplate, Plus, WandSparkles } from "lucide-react";
-import { Button, StageEmptyState } from "../../../shell/kit/index.ts";
+import { Button, EmptyState, StageEmptyState } from "../../../shell/kit/index.ts";
 import { TimelineArt } from "./timeline-art.tsx";
 
 const FEATURES = [
@@ -29,7 +29,7 @@ interface VideoEmptyStateProps {
 export const VideoEmptyState = ({ onGenerate, onStartBlank }: VideoEmptyStateProps) => (
   <StageEmptyState
     title="Build your video"
-    text="Set up the scenes from the brief and the storyboard, or open a blank timeline and place clips yourself."
+    text="Set up the scenes from the brief and the storyboard, or open a blank timeline and ask the assistant for each clip."
     features={FEATURES}
     picture={<TimelineArt />}
     actions={
@@ -43,4 +43,20 @@ export const VideoEmptyState = ({ onGenerate, onStartBlank }: VideoEmptyStatePro
       </>
     }
   />
+);
+
+/** Lies over the black picture of a timeline that was begun blank. */
+export const EmptyTimelineNotice = ({ onBuild }: { onBuild: () => void }) => (
+  <div className="absolute inset-0 overflow-y-auto bg-sunken">
+    <EmptyState
+      title="No clips yet"
+      actions={
+        <Button icon={<WandSparkles />} onClick={onBuild}>
+          Build with AI
+        </Button>
+      }
+    >
+      Ask the assistant for one clip at a time, or have the whole video built.
+    </EmptyState>
+  </div>
 );

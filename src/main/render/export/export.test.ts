@@ -294,6 +294,12 @@ test.each([
   expect(readFileSync(site.file("assets/red.mp4")).equals(before)).toBe(true);
 });
 
+test("refuses a video without clips", async () => {
+  await site.write(video([[]], [SMALL]), {});
+  const message = "This video has no clips to export yet.";
+  expect((await site.export("test", site.file("out/empty.mp4"))).at(-1)).toMatchObject({ message });
+});
+
 test("goes on for all that only looks like a missing picture or a fault", async () => {
   const shown = {
     "Filters.tsx": `<>

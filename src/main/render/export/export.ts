@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
 import { errorText } from "../../../shared/base/errors.ts";
 import { SerialQueue } from "../../../shared/base/serial-queue.ts";
+import { listAllClips } from "../../../shared/schema/index.ts";
 import type { StageError } from "../../../shared/stage-protocol.ts";
 import { keepReachable } from "../../protocols/index.ts";
 import { appState } from "../../workspace/index.ts";
@@ -80,6 +81,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   opening.catch(() => undefined); // Awaited below, unless something else fails first.
   await assertFfmpeg();
   const { manifest, format, durationInFrames, load } = await prepare(workspace, slug, formatId);
+  if (listAllClips(manifest).length === 0) throw new Error("This video has no clips to export yet.");
   const { fps } = manifest;
 
   work.report(0, "Preparing");
