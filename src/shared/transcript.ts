@@ -22,9 +22,12 @@ export interface AlignmentSidecar {
   characterEndTimesSeconds: number[];
 }
 
+/** How the name of a narration's timing file ends. */
+export const ALIGNMENT_EXTENSION = ".alignment.json";
+
 /** Where a narration's timing file lies. */
 export const alignmentPathFor = ({ audio }: { audio: string }) =>
-  audio.replace(/\.[^./]*$/, "") + ".alignment.json";
+  audio.replace(/\.[^./]*$/, "") + ALIGNMENT_EXTENSION;
 
 /**
  * The words that the characters make up. Punctuation stays with its word; stage directions in square brackets

@@ -1,6 +1,7 @@
 import { Download, Images } from "lucide-react";
 import { useState } from "react";
 import { plural } from "../../../../src/shared/base/plural.ts";
+import { ALIGNMENT_EXTENSION } from "../../../../src/shared/transcript.ts";
 import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import { api } from "../../../api.ts";
 import { useFileDrop } from "../../../assistant/index.ts";
@@ -27,8 +28,9 @@ const FILTERS = [
 ] as const;
 type Filter = (typeof FILTERS)[number]["value"];
 
-/** Stills that only the brief shows. */
-const CONCEPTS = "assets/images/concepts/";
+/** Stills that only the brief shows, and the timing files of narrations. */
+const isInternal = (path: string) =>
+  path.startsWith("assets/images/concepts/") || path.endsWith(ALIGNMENT_EXTENSION);
 
 /** The workspace's own media. */
 export function AssetsTab() {
@@ -36,7 +38,7 @@ export function AssetsTab() {
   const [filter, setFilter] = useState<Filter>("all");
   const [preview, setPreview] = useState<PreviewRequest | null>(null);
   const isVisible = ({ path, assetKind }: AssetEntry) =>
-    !path.startsWith(CONCEPTS) && (filter === "all" || assetKind === filter);
+    !isInternal(path) && (filter === "all" || assetKind === filter);
   const visible = assets.filter(isVisible);
 
   const importFiles = async () => {

@@ -12,6 +12,7 @@ test("the library takes dropped media, one after another, and says what it can't
   const assets = [
     asset("notes.txt", "other"),
     asset("images/concepts/a.png", "image"),
+    asset("audio/intro.alignment.json", "other"),
     asset("a.mp3", "audio"),
   ];
   const page = await openPage({
