@@ -77,6 +77,7 @@ export function CameraControls({
   onOptions,
 }: CameraControlsProps) {
   const isDenied = recordVideo && access === "denied";
+  const camera = stream?.getVideoTracks()[0];
   const show = useCallback(
     (video: HTMLVideoElement | null) => void (video && (video.srcObject = stream ?? null)),
     [stream],
@@ -84,7 +85,7 @@ export function CameraControls({
   return (
     <div className="flex min-w-0 flex-col gap-2">
       <div className="relative flex aspect-video flex-col items-center justify-center gap-1.5 overflow-hidden rounded-md bg-sunken text-xs text-muted">
-        {stream?.getVideoTracks().length ? (
+        {camera ? (
           <>
             <video
               ref={show}
@@ -113,7 +114,7 @@ export function CameraControls({
         icon={Video}
         placeholder={recordVideo ? "Choose a camera" : "Turn on video to choose a camera"}
         devices={cameras}
-        value={cameraId}
+        value={cameraId ?? camera?.getSettings().deviceId}
         disabled={state !== "idle" || !recordVideo || access !== "granted"}
         onChange={(cameraId) => onOptions({ cameraId })}
       />

@@ -108,6 +108,7 @@ test("a camera take that the person walks away from is saved, with its picture",
   const steps = [step("a", "not-recorded"), step("b", "not-recorded")];
   const page = await openWindow(snapshot(steps, { options: { recordVideo: true } }), { answers: TAKES });
   await page.shows("Camera on");
+  await page.getByRole("combobox", { name: "Camera" }).getByText("fake_device_0").waitFor();
   await page.button("Start recording").click();
   await page.shows("REC");
   await page.button(/The words of b/).click();
