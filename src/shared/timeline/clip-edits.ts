@@ -40,6 +40,12 @@ const replaceTrack = (manifest: VideoManifest, track: Track, changed: Track): Vi
 });
 
 /**
+ * Clips whose lengths were rounded one by one may add up to so much more than their scene, which then counts as ending
+ * with them. Frames.
+ */
+const ROUNDING_FRAMES = 3;
+
+/**
  * Runs an edit on one level as if its tracks were the whole video, and has the scenes around it follow. A scene that
  * ended with its content still does, as far as the next clip allows; one that was cut shorter stays so. None is ever
  * longer than its content, which would make the video unreadable.
@@ -61,7 +67,8 @@ export function editLevel({
   const { scene, from } = placement;
   if (!isSceneClip(scene)) throw new Error(`"${sceneId}" is no scene`);
   const { durationInFrames } = scene;
-  const isCut = durationInFrames < sceneIntrinsicDurationInFrames({ scene });
+  const contentBefore = sceneIntrinsicDurationInFrames({ scene });
+  const isCut = contentBefore - durationInFrames > ROUNDING_FRAMES;
   const room = isCut
     ? durationInFrames
     : Math.max(durationInFrames, Math.min(end, next?.from ?? Infinity) - from);
@@ -69,7 +76,7 @@ export function editLevel({
   const { tracks } = editLevel({ manifest: inside, focusStack: deeper, edit, end: room });
   const edited = { ...scene, tracks };
   const content = sceneIntrinsicDurationInFrames({ scene: edited });
-  edited.durationInFrames = Math.max(1, Math.min(room, content));
+  if (content !== contentBefore) edited.durationInFrames = Math.max(1, Math.min(room, content));
   return replaceTrack(manifest, track, withClipAt(track, edited, from));
 }
 
@@ -78,7 +85,9 @@ export function editLevel({
  * scene was cut shorter, only has to begin before it.
  */
 const latestStart = (placement: TrackPlacement, end: number) =>
-  end - (endOf(placement) > end ? 1 : placement.durationInFrames);
+  endOf(placement) - end > ROUNDING_FRAMES
+    ? end - 1
+    : Math.max(placement.from, end - placement.durationInFrames);
 
 /** The clip goes to the free place nearest to where it is wanted; no other clip moves. */
 export function moveScene({

@@ -184,6 +184,7 @@ test.each<[string, number, LevelEdit, string]>([
   ["grows for a copy", 30, copy("b"), "s@0+50: a@0+10 b@10+20 b-2@30+20"],
   ["grows up to the next clip", 30, trimTo("b", 500), "s@0+90: a@0+10 b@10+80"],
   ["grows for a clip up to the next one", 30, moveTo("a", 500), "s@0+90: b@10+20 a@80+10"],
+  ["follows although it was rounded off", 28, copy("b"), "s@0+50: a@0+10 b@10+20 b-2@30+20"],
   ["stays as short as it was cut", 20, trimTo("b", 500), "s@0+20: a@0+10 b@10+20"],
   ["keeps its clips before its cut", 20, moveTo("b", 500), "s@0+20: a@0+10 b@19+20"],
   ["is no longer than what is left", 20, trimTo("b", 1), "s@0+11: a@0+10 b@10+1"],
@@ -202,6 +203,10 @@ test.each<[string, number, LevelEdit, string]>([
 test("the scenes around a scene follow, too", () => {
   const edited = editLevel({ manifest: nested, focusStack: ["s", "t"], edit: trimTo("y", 80) });
   expect(layoutOf(edited)).toEqual({ main: "s@0+90" });
+  const rounded = video({ id: "main", clips: [scene("s", 29, track("in", "a@0+10 b@10+20"))] });
+  expect(editLevel({ manifest: rounded, focusStack: ["s"], edit: moveTo("b", 25), end: 29 })).toEqual(
+    rounded,
+  );
   const full = video({ id: "main", clips: [scene("s", 10, track("in", "a@0+10 b@10+20"))] });
   expect(() => editLevel({ manifest: full, focusStack: ["s"], edit: copy("a") })).toThrow("overlaps");
 });
