@@ -32,7 +32,7 @@ function ClipVideo(props: VideoProps) {
   const processed = useProcessedAudio(clipId);
   const shown = { ...props, src: useBackgroundUrl(clipId, src) ?? src };
   // Only the stretch that is played, as an export asks for it: an hour's recording takes half a minute.
-  const sound = muted ? null : processed(src, { start: startFrom, end: endAtSeconds });
+  const sound = muted || playbackRate === 0 ? null : processed(src, { start: startFrom, end: endAtSeconds });
   if (sound === null) return <Picture {...shown} />;
   return (
     <>

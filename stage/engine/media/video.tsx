@@ -52,7 +52,12 @@ export function useFootage({ startFrom = 0, endAt, playbackRate = 1 }: VideoProp
   const startFromFrame = useAbsoluteFrame() - localFrame;
   const sequenceDuration = useSequenceDuration();
   const { fps, durationInFrames: totalFrames } = useVideoConfig();
-  const footage = { startFromSeconds: startFrom, endAtSeconds: endAt, fps, playbackRate };
+  const footage = {
+    startFromSeconds: startFrom,
+    endAtSeconds: playbackRate === 0 ? undefined : endAt, // Footage that stands still comes to no end.
+    fps,
+    playbackRate,
+  };
   const clipDurationInFrames = videoClipDurationInFrames({
     ...footage,
     sequenceDurationInFrames: sequenceDuration ?? Math.max(1, totalFrames - startFromFrame),

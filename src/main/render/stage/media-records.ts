@@ -13,7 +13,8 @@ const name = z.string().max(500);
 const source = z.string().max(10_000_000);
 const frame = z.number().min(-1e9).max(1e9);
 const drawnFrame = z.int().min(0).max(1e8);
-const speed = z.number().min(0.01).max(100);
+/** At 0 footage stands still. */
+const speed = z.literal(0).or(z.number().min(0.01).max(100));
 const seconds = z.number().min(0).max(1e7);
 
 const soundRecord = z.object({
