@@ -18,7 +18,7 @@ window.addEventListener(
     reportStageError({
       kind: "async",
       ...(error instanceof Error && describeThrown(error)),
-      message: message || "Script error",
+      message: (message === "Uncaught " && describeThrown(error).message) || message || "Script error",
       frame: state.frame,
     }),
 );
@@ -31,5 +31,15 @@ window.addEventListener("click", (event) => {
   if (event.target instanceof Element && event.target.closest("a")) event.preventDefault();
 });
 
-if (RENDER_MODE) Object.assign(window, { __STORYBOARD__: renderApi });
-else startPreview();
+if (RENDER_MODE) {
+  Object.assign(window, { __STORYBOARD__: renderApi });
+} else {
+  // The framed page has no origin. Without this it could show a photo, but not read its colours.
+  window.Image = class extends Image {
+    constructor(width?: number, height?: number) {
+      super(width, height);
+      this.crossOrigin = "anonymous";
+    }
+  };
+  startPreview();
+}

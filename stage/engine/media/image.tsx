@@ -12,5 +12,15 @@ export function Img({ src, alt = "", ref, ...attributes }: ImgProps) {
   const address = src && loadedAddress(src);
   const image = useHeldImage(`Img:${recordedAddress(src)}`);
   useImperativeHandle(ref, () => image.current!);
-  return <img {...attributes} ref={image} src={address} alt={alt} loading="eager" decoding="sync" />;
+  return (
+    <img
+      crossOrigin="anonymous"
+      {...attributes}
+      ref={image}
+      src={address}
+      alt={alt}
+      loading="eager"
+      decoding="sync"
+    />
+  );
 }
