@@ -111,6 +111,18 @@ test.runIf(hasLinks)(
   },
 );
 
+test.runIf(hasLinks)("videos on another disk keep their titles alike, and their layout", () => {
+  fs.cpSync(at("videos"), outside("videos"), { recursive: true });
+  fs.symlinkSync(outside("videos"), vacated("videos"));
+  const workspace = open();
+  workspace.updateVideoSettings("demo", { title: "Tides" });
+  const brief = workspace.getBrief("demo");
+  expect(brief.title).toBe("Tides");
+  workspace.saveBrief("demo", { ...brief, title: "Moon" });
+  workspace.updateVideoUIState("demo", { dockHeight: 300 });
+  expect(workspace.getVideo("demo")).toMatchObject({ title: "Moon", uiState: { dockHeight: 300 } });
+});
+
 test.runIf(hasLinks)("a generated file of a fixed name replaces none of the user's own", () => {
   const workspace = open();
   fs.writeFileSync(at("assets/audio/song.wav"), "");

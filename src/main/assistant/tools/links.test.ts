@@ -130,13 +130,15 @@ test.runIf(hasLinks)("a moved component changes no linked manifest outside", asy
 });
 
 test.runIf(hasLinks)("linked pictures, and links within the workspace, keep working", async () => {
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(home.file("a.png"));
+  home.put("monday/notes.md", "");
+  const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } });
+  await picture.toFile(home.file("monday/a.png"));
   for (const recursive of [false, true]) {
     expect((await set.call("list_files", { path: "assets/disk", recursive })).entries).toEqual([
-      expect.objectContaining({ path: "assets/disk/a.png" }),
+      expect.objectContaining({ path: "assets/disk/monday/a.png" }),
     ]);
   }
-  const output = await set.call("view_image", { path: "assets/disk/a.png" });
+  const output = await set.call("view_image", { path: "assets/disk/monday/a.png" });
   expect(await set.tools.view_image.toModelOutput!({ output })).toMatchObject({ type: "content" });
   const drawn = {
     inputs: [output.path],

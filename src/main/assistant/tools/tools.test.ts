@@ -68,7 +68,8 @@ test.each<[keyof Tools, object, string]>([
   ["move_file", { from: "a.md", to: "unread.md" }, "Destination exists: unread.md"],
   ...[
     "assets/audio/demo-s1.mp3",
-    "assets/audio/Demo-new.alignment.json",
+    "assets/audio/Demo-S1.alignment.json",
+    "assets/audio/demo-narration.wav",
     "assets/video/demo-s1.mp4",
     "assets/video/demo/clip-1700000000000.mp4",
     "videos/demo/recording.transcript.json",
@@ -93,6 +94,7 @@ test.each<[keyof Tools, object, string]>([
   reach("video");
   const files = { "a.md": "a a", "unread.md": "a", "latin.md": LATIN_1, "huge.md": "x".repeat(600_000) };
   for (const [path, content] of Object.entries(files)) workspace.put(path, content);
+  putSections({ id: "s1", speakerId: "", text: "" });
   set.readFiles.add("a.md").add("latin.md");
   expect((await call(name, input)).error).toContain(refusal);
   expect([set.changed, workspace.db.listReviews()]).toEqual([[], []]);

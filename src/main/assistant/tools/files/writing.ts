@@ -111,8 +111,7 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
             throw new Error("Moving folders is not supported. Move their files one by one.");
           const refusal = writes.stageGuard(from) ?? writes.stageGuard(to) ?? writes.takesGuard(from);
           if (refusal) return refusal;
-          const slugs = workspace.listVideos().map(({ slug }) => slug);
-          if (isReplacedFreely(to, slugs) && !isReplacedFreely(from, slugs)) {
+          if (isReplacedFreely(workspace, to) && !isReplacedFreely(workspace, from)) {
             return {
               error: `${to} is a name that Ostrel gives to generated files, and would replace without asking. Choose another name.`,
             };
