@@ -94,7 +94,8 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
           ? "The name and description are the brief the generator works from."
           : "Describe what you need. It is added to the list and generated straight away."
       }
-      width={isClip ? 680 : 520}
+      width={isClip || !item ? 680 : 520}
+      fixedTop
       focus={nameInput}
       footer={
         <>

@@ -18,6 +18,8 @@ export interface DialogProps {
   width?: number;
   /** In pixels, for a dialog whose content changes; without it the content decides. */
   height?: number;
+  /** Its top stays where it is when the content grows, so that nothing moves under the pointer. */
+  fixedTop?: boolean;
   /** How much of the window's width and height always stays free: pixels, or a CSS length. */
   margin?: { x: number | string; y: number | string };
   /** Can't be closed for the moment. */
@@ -38,7 +40,8 @@ export interface DialogProps {
 export function Dialog(props: DialogProps) {
   const { open, onClose } = props;
   const { title, hideTitle, description, actions, footer, flush, children, ...looks } = useWhileOpen(props);
-  const { width = 480, height, margin = { x: 32, y: 48 }, busy, required, focus = "first" } = looks;
+  const { width = 480, height, fixedTop, margin = { x: 32, y: 48 } } = looks;
+  const { busy, required, focus = "first" } = looks;
   const stay = (event: Event) => {
     const { target } = event;
     const forField = target instanceof Element && target.closest("[data-own-escape]") !== null;
@@ -71,7 +74,10 @@ export function Dialog(props: DialogProps) {
             width: `min(${width}px, 100vw - ${cssLength(margin.x)})`,
             height: height && `min(${height}px, 100vh - ${cssLength(margin.y)})`,
           }}
-          className="kit-dialog fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-48px)] flex-col overflow-hidden rounded-xl bg-raised text-ink shadow-dialog outline-none"
+          className={classes(
+            "kit-dialog fixed inset-0 z-40 m-auto flex h-fit flex-col overflow-hidden rounded-xl bg-raised text-ink shadow-dialog outline-none",
+            fixedTop ? "mt-[10vh] max-h-[calc(90vh-24px)]" : "max-h-[calc(100vh-48px)]",
+          )}
         >
           <header className={hideTitle ? "sr-only" : classes("flex gap-4 px-6 pt-5", !actions && "pr-14")}>
             <div className="min-w-0 flex-1">
