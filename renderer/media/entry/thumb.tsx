@@ -11,6 +11,7 @@ import {
 } from "../../shell/kit/index.ts";
 import { isAudioKind, KIND_ICONS, type MediaEntry } from "../model/entry.ts";
 import type { EntryFacts } from "./facts.ts";
+import type { MediaInfo } from "./media-info.ts";
 
 const WAVE_BARS = 48;
 
@@ -35,7 +36,7 @@ export const MediaThumb = memo(function MediaThumb({ entry, facts, size }: Media
       <Body entry={entry} facts={facts} size={size} />
       {hasOverlays && isAudio && facts.source && (
         <AudioPlayButton
-          item={{ id: entry.id, src: facts.source }}
+          item={{ id: entry.id, src: facts.source, slice: entry.slice }}
           size="sm"
           className="absolute bottom-1.5 left-1.5 size-7!"
         />
@@ -63,7 +64,7 @@ function Body({ entry, facts: { info }, size }: MediaThumbProps) {
       />
     );
   }
-  if (isAudioKind(entry.kind) && info?.peaks) return <Waveform id={entry.id} peaks={info.peaks} />;
+  if (isAudioKind(entry.kind) && info?.peaks) return <Waveform entry={entry} info={info} />;
   if (!info || (size === "card" && entry.status !== "ready")) return null;
   if (info.isUndecodable && size === "card" && !isAudioKind(entry.kind))
     return assetKind(entry.path!) === "image" ? <UndecodablePicture /> : <UnplayableFootage />;
@@ -71,13 +72,19 @@ function Body({ entry, facts: { info }, size }: MediaThumbProps) {
   return <Icon size={size === "card" ? 24 : 16} strokeWidth={1.5} />;
 }
 
-function Waveform({ id, peaks }: { id: string; peaks: number[] }) {
+function Waveform({ entry: { id, slice }, info }: { entry: MediaEntry; info: MediaInfo }) {
+  const { peaks = [], durationSeconds = 0 } = info;
+  const { start, end } = slice ?? { start: 0, end: durationSeconds };
   const bars = useMemo(() => {
-    const edge = (bar: number) => Math.floor((bar * peaks.length) / WAVE_BARS);
+    const edge = (bar: number) => {
+      const seconds = start + (bar / WAVE_BARS) * (end - start);
+      return Math.floor((seconds / durationSeconds) * peaks.length);
+    };
+    // A short slice of a long recording has fewer peaks than bars.
     return Array.from({ length: WAVE_BARS }, (_, bar) =>
-      Math.max(0, ...peaks.slice(edge(bar), edge(bar + 1))),
+      Math.max(0, ...peaks.slice(edge(bar), Math.max(edge(bar + 1), edge(bar) + 1))),
     );
-  }, [peaks]);
+  }, [peaks, durationSeconds, start, end]);
   const isActive = useAudioState(({ item }) => item?.id === id);
   return isActive ? <PlayingBars bars={bars} /> : <Bars bars={bars} played={0} />;
 }

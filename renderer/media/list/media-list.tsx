@@ -156,7 +156,9 @@ function useSelection(entries: readonly MediaEntry[], shown: readonly string[]) 
   }));
 
   useEffect(() => {
-    const onKeyDown = ({ key }: KeyboardEvent) => key === "Escape" && callbacks.clear();
+    // What closes a menu or dialog is used up.
+    const onKeyDown = ({ key, defaultPrevented }: KeyboardEvent) =>
+      key === "Escape" && !defaultPrevented && callbacks.clear();
     addEventListener("keydown", onKeyDown);
     return () => removeEventListener("keydown", onKeyDown);
   }, [callbacks]);

@@ -132,6 +132,7 @@ function recordedSound(slice: RecordingSlice, speaker: Speaker | undefined, cont
     meta: ["Transcription", "From your recording"],
     status: path ? "ready" : "import",
     path,
+    slice,
     durationSeconds: slice.end - slice.start,
     busy: false,
     background: backgroundBadge(path, context),

@@ -12,6 +12,7 @@ import {
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { ChatReference } from "../../../src/shared/assistant/attachments.ts";
 import type { MediaItemKind, MediaStatus, Scene } from "../../../src/shared/workspace/storyboard.ts";
+import type { AudioItem } from "../../shell/kit/index.ts";
 import { previewKindFor } from "../../shell/kit/preview/preview-kind.ts";
 
 export type EntryKind = MediaItemKind | "narration";
@@ -30,6 +31,8 @@ export interface MediaEntry {
   path?: string;
   /** Bytes. */
   size?: number;
+  /** The seconds of the file that it stands for; the whole file without one. */
+  slice?: AudioItem["slice"];
   /** A length that is known without reading the file. */
   durationSeconds?: number;
   /** The address of a component's picture. */
