@@ -11,7 +11,7 @@ import { metaFolder, metaPath, resolveInside, toRel } from "../workspace/index.t
 import { mattingModel } from "./matting/models.ts";
 
 /** Raised when the same input would give other pixels: files of the older pipeline are then never found again. */
-const MATTE_PIPELINE_VERSION = 1;
+const MATTE_PIPELINE_VERSION = 2;
 const COMPOSITE_PIPELINE_VERSION = 1;
 
 export const SEGMENT_FRAMES = 120;

@@ -57,6 +57,22 @@ test("knows footage, also when it was filmed upright", async () => {
   await expect(probeVideo(file("missing.mp4"))).rejects.toThrow(/^Couldn't read missing.mp4: .*No such file/);
 });
 
+test.each(["late.mp4", "late.mkv"])("counts the frames of %s from where its sound begins", async (name) => {
+  const sound = lavfi("sine=duration=4");
+  await make(...sound, "-itsoffset", "0.5", ...lavfi("color=s=64x36:r=10:d=2"), file(name));
+  expect((await probeVideo(file(name))).frames).toBe(25);
+});
+
+test("reads HDR footage that names neither its matrix nor its primaries", async () => {
+  const names = ["-vf", "format=yuv420p10le,setparams=color_trc=smpte2084", "-c:v", "libx265"];
+  await make(...lavfi("color=s=64x36:r=10:d=0.2"), ...names, file("hdr.mp4"));
+  const info = await probeVideo(file("hdr.mp4"));
+  const range = { start: 0, count: 2, filters: rgbFilters(info, 16, 10), pixFmt: "rgb24" } as const;
+  const reader = new FrameReader(decodeArgs({ file: file("hdr.mp4"), info, ...range }), 16 * 10 * 3);
+  expect(await reader.read()).not.toBeNull();
+  reader.kill();
+});
+
 test.each([
   ["30000/1001", 30000 / 1001],
   ["25", 25],
@@ -77,8 +93,15 @@ test.each<[string, RawProbe, object]>([
   ["a picture", { streams: [{ ...cover, codec_name: "png" }] }, { hasVideo: false, duration: null }],
   ["an animation", { streams: [{ ...cover, codec_name: "gif" }] }, { hasVideo: true, duration: 7 }],
   ["motion JPEG", { streams: [{ ...cover, nb_frames: "50" }] }, { hasVideo: true, duration: 7 }],
+  [
+    "motion JPEG in Matroska",
+    { streams: [cover], format: { format_name: "matroska,webm" } },
+    { hasVideo: true, duration: 7 },
+  ],
 ])("summarises %s", (_, probe, expected) =>
-  expect(summarizeProbe({ ...probe, format: { duration: "7.0" } }, 1)).toMatchObject(expected),
+  expect(summarizeProbe({ ...probe, format: { ...probe.format, duration: "7.0" } }, 1)).toMatchObject(
+    expected,
+  ),
 );
 
 test("summarises a real file", async () => {
