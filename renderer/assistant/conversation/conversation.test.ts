@@ -71,9 +71,9 @@ async function open(messages: ChatMessage[] = [], refusal?: string) {
     for (const chunk of written) chunks.emit(streamId, chunk);
     await tick();
   };
-  const end = async (written: ChatChunk[] = []) => {
+  const end = async (written: ChatChunk[] = [], last: ChatChunk[] = [{ type: "finish" }]) => {
     const request = starts.at(-1)!;
-    await write(written);
+    await write([...written, ...last]);
     ends.emit(request.streamId);
     await tick();
   };
@@ -112,13 +112,14 @@ test.each([
   },
   { name: "a deletion", chunks: asksToDelete(), next: [], paused: true },
   { name: "a stop", chunks: says("Half"), stop: true, next: ["second"], paused: false },
-])("a turn that ends with $name starts $next", async ({ chunks, request, stop, next, paused }) => {
+  { name: "the app's quitting", chunks: says("Half"), last: [], next: [], paused: true },
+])("a turn that ends with $name starts $next", async ({ chunks, last, request, stop, next, paused }) => {
   const { conversation, write, end, sent } = await open();
   for (const words of ["first", " second ", "third"]) conversation.submit(prompt(words));
   if (request) requestAssistantMessage({ text: "request" });
   await write(stop ? chunks : []);
   if (stop) conversation.stop();
-  await end(stop ? [] : chunks);
+  await end(stop ? [] : chunks, last);
   expect(sent()).toEqual(["first", ...next]);
   expect(conversation.state.paused).toBe(paused);
   const atRest = conversation.state.waitsFor ? "asking" : "idle";

@@ -58,6 +58,15 @@ export interface ConversationOptions {
   nextFrame: (callback: () => void) => void;
 }
 
+interface Turn {
+  /** By the user. */
+  stopped: boolean;
+  /** Its first chunk has come. */
+  answered: boolean;
+  /** Its last chunk has come: the reply is whole, or has failed. */
+  finished: boolean;
+}
+
 /**
  * One open conversation, and the only place where turns start: from a prompt, the queue, the request bus, an
  * answer, a retry or an edit. Every start is synchronous, so that no two of them can both find the chat at rest.
@@ -69,7 +78,7 @@ export class Conversation extends Store<ConversationState> {
   readonly #bridge: ConversationOptions["bridge"];
   #place: Place = { video: null, videoTitle: null, stage: null, view: "brief" };
   #isOpen = false;
-  #turn: { stopped: boolean; answered: boolean } | null = null;
+  #turn: Turn | null = null;
   /**
    * The user's answers to calls of the last message that haven't been sent yet, by call id. They are kept beside
    * the holder, which would overwrite them with the next chunk; and being sent empties them, so that an answer
@@ -104,8 +113,10 @@ export class Conversation extends Store<ConversationState> {
           const component = view === "components" ? getComponentPresence() : null;
           return { tier: this.state.tier ?? DEFAULT_TIER, video, view, studio, component };
         },
-        () => {
-          if (this.#turn) this.#turn.answered = true;
+        ({ type }) => {
+          if (!this.#turn) return;
+          this.#turn.answered = true;
+          this.#turn.finished ||= type === "finish";
         },
       ),
     });
@@ -277,7 +288,7 @@ export class Conversation extends Store<ConversationState> {
 
   /** Starts a turn on these messages. The holder answers a last message of the user's, and continues one of its own. */
   #start(earlier: ChatMessage[], last: ChatMessage): void {
-    const turn = (this.#turn = { stopped: false, answered: false });
+    const turn = (this.#turn = { stopped: false, answered: false, finished: false });
     this.#answers.clear();
     this.#chat.messages = earlier as UIMessage[];
     void this.#chat.sendMessage(last as UIMessage).finally(() => this.#onTurnEnded(turn));
@@ -286,22 +297,24 @@ export class Conversation extends Store<ConversationState> {
   }
 
   /** Starts at most one thing: the reply that was answered meanwhile, else the bus's request, else the queue's next. */
-  #onTurnEnded({ stopped }: { stopped: boolean }): void {
+  #onTurnEnded({ stopped, finished }: Turn): void {
     this.#turn = null;
     const { error } = this.#chat;
-    if (!this.#isOpen || (!stopped && !error && this.#resume())) return;
+    // The app has ended the turn, because it quits or closes the workspace: what would start now would be cut off, too.
+    const isClosing = !stopped && !error && !finished;
+    if (!this.#isOpen || (!stopped && !error && !isClosing && this.#resume())) return;
 
     const { tier, queue, paused } = this.state;
     const rest = atRest(this.messages);
-    const needsUser = !!error || rest.waitsFor !== null;
+    const needsUser = isClosing || !!error || rest.waitsFor !== null;
     this.transcript.show(this.messages);
     this.#update({
       ...rest,
       error: error ? errorReport(error.message, { conversationId: this.id, tier, ...this.#place }) : null,
-      justFinished: !error,
+      justFinished: !error && !isClosing,
       paused: paused || (needsUser && queue.length > 0),
     });
-    if (!this.#sendRequest() && !needsUser) this.sendNextQueued();
+    if (!isClosing && !this.#sendRequest() && !needsUser) this.sendNextQueued();
   }
 
   #update(patch: Partial<ConversationState>): void {

@@ -1,5 +1,5 @@
 import type { ChatTransport, UIMessage, UIMessageChunk } from "ai";
-import type { ChatMessage, ChatStartRequest } from "../../../src/shared/assistant/chat.ts";
+import type { ChatChunk, ChatMessage, ChatStartRequest } from "../../../src/shared/assistant/chat.ts";
 import type { Api } from "../../../src/shared/bridge/index.ts";
 import { ipcErrorMessage } from "../../api.ts";
 
@@ -13,9 +13,9 @@ type Send = Parameters<ChatTransport<UIMessage>["sendMessages"]>[0];
 export class IpcChatTransport implements ChatTransport<UIMessage> {
   readonly #bridge: ChatBridge;
   readonly #context: () => TurnContext;
-  readonly #onChunk: () => void;
+  readonly #onChunk: (chunk: ChatChunk) => void;
 
-  constructor(bridge: ChatBridge, context: () => TurnContext, onChunk: () => void) {
+  constructor(bridge: ChatBridge, context: () => TurnContext, onChunk: (chunk: ChatChunk) => void) {
     this.#bridge = bridge;
     this.#context = context;
     this.#onChunk = onChunk;
@@ -44,7 +44,7 @@ export class IpcChatTransport implements ChatTransport<UIMessage> {
       start(controller) {
         subscriptions = [
           bridge.onChunk(streamId, (chunk) => {
-            onChunk();
+            onChunk(chunk);
             controller.enqueue(chunk as UIMessageChunk);
           }),
           // A turn that failed has sent its error as a chunk before.
