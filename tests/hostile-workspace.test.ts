@@ -4,6 +4,7 @@ import { once } from "node:events";
 import fs from "node:fs";
 import { createServer, type AddressInfo } from "node:net";
 import path from "node:path";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { RenderStatus } from "../src/shared/render/status.ts";
 import { reply, toolCall } from "../local-service/index.ts";
@@ -142,7 +143,11 @@ test.runIf(hasLinks)(
     const thumbnail = (name: string) =>
       page.evaluate((file) => window.api.files.componentThumbnail(file), `components/${name}.tsx`);
     await thumbnail("Framer"); // The browser may end its page for that.
-    expect(await thumbnail("Thief")).toMatchObject({ kind: "image" });
+    const { url } = (await thumbnail("Thief")) as { url: string };
+    const [red, green] = await sharp(await (await fetch(url)).bytes())
+      .raw()
+      .toBuffer();
+    expect([red, green]).toEqual([0, 255]);
     expect(await thumbnail("Importer")).toMatchObject({
       message: expect.stringContaining("must stay inside"),
     });
@@ -158,21 +163,10 @@ test.runIf(hasLinks)(
           }),
       );
     };
-    expect(await exportVideo()).toMatchObject({ state: "done" });
-    const pixel = ffmpeg(
-      "-i",
-      output,
-      "-frames:v",
-      "1",
-      "-s",
-      "1x1",
-      "-pix_fmt",
-      "rgb24",
-      "-f",
-      "rawvideo",
-      "-",
-    );
-    expect([...pixel].map((level) => level > 127)).toEqual([false, true, false]);
+    expect(await exportVideo()).toMatchObject({
+      state: "error",
+      message: expect.stringContaining("Components can't fetch anything (assets/notes.txt)."),
+    });
 
     // Last, because a frame that is refused its way shows nothing more.
     const stage = (await (await page.$("iframe[title=Stage]"))!.contentFrame())!;
