@@ -28,16 +28,18 @@ export function namingTexts(workspace: Workspace): Map<string, string> {
 }
 
 /**
- * Whether a file's text names another: by its path from the workspace's top or from the file's own folder. Media count
- * by their name alone, because a component may put the path together.
+ * Whether a file's text uses another: by its path from the workspace's top or from the file's own folder. Media count
+ * by their name alone, because a component may put the path together. A storyboard also names components that are yet
+ * to be written, so only timelines and code use them.
  */
 export function isNamedIn([file, text]: readonly [string, string], path: string): boolean {
   if (file === path) return false;
   if (!SCRIPT_ENDING.test(path)) {
-    const name = posix.extname(path) ? posix.basename(path) : path;
+    const name = posix.extname(path) && !isTracked(path) ? posix.basename(path) : path;
     const spellings = [name, encodeURI(name)].map(RegExp.escape).join("|");
     return new RegExp(`(^|[^\\w.-])(${spellings})`).test(text);
   }
+  if (!isCode(file) && posix.basename(file) !== "video.json") return false;
   const target = path.replace(SCRIPT_ENDING, "");
   return (
     text.includes(path) ||

@@ -94,10 +94,12 @@ describe("what the timeline names is there", () => {
   });
 
   test("a new component and a moved picture stay while the user's own timeline shows them", async () => {
-    for (const step of [write(EMPTY), move("p.png", "logo.png"), write("n.md")]) await run(step);
+    const planned = "components/Planned.tsx";
+    for (const step of [write(EMPTY), move("p.png", "logo.png"), write(planned)]) await run(step);
+    workspace.put("videos/demo/storyboard.json", JSON.stringify([planned]));
     workspace.put(TIMELINE, `["../../${EMPTY}", "logo.png"]`);
     undoReview(workspace);
-    expect([EMPTY, "logo.png", "n.md"].map(workspace.has)).toEqual([true, true, false]);
+    expect([EMPTY, "logo.png", planned].map(workspace.has)).toEqual([true, true, false]);
     expect(undo(EMPTY)).toThrow(`${EMPTY} is still used by ${TIMELINE}.`);
   });
 });
