@@ -105,7 +105,7 @@ export class StudioScreen {
     if (clipId === null) return;
     const copy = this.editor.duplicate(clipId);
     if (copy !== null) this.focus.select(copy);
-    else toast("The scene has no room for a copy. Make it longer, or move what follows it.");
+    else toast("The scene has no room for a copy. Move what follows it, or make it longer if it was cut.");
   };
 
   readonly removeSelection = (): void => {
