@@ -2,6 +2,7 @@ import { History, SquarePen } from "lucide-react";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { api } from "../api.ts";
 import { AppLogo, IconButton } from "../shell/kit/index.ts";
+import { useWorkspace } from "../shell/workspace/index.ts";
 import { useStore } from "../store.ts";
 import { CommandMenu } from "./panel/command-menu.tsx";
 import { HistoryView } from "./panel/history-view.tsx";
@@ -13,7 +14,8 @@ const ChatView = lazy(async () => ({ default: (await import("./chat/chat-view.ts
 
 /** Beside the tabs, for as long as the workspace is open. */
 export function AssistantPanel() {
-  const [panel] = useState(() => new PanelState());
+  const { info } = useWorkspace();
+  const [panel] = useState(() => new PanelState(info.manifest.id));
   const { view, session } = useStore(panel);
   const [menuOpen, setMenuOpen] = useState(false);
   const showsHistory = view === "history";

@@ -33,14 +33,8 @@ test("files and mentions go with a message, and come back when it is edited", as
   await page.getByText("Still saving an attachment. Send again in a moment.").waitFor();
   (await imports()).fail("That file could not be read.");
   await page.getByText("That file could not be read.").waitFor();
-  picture.answer([
-    {
-      path: "assets/images/a.png",
-      name: "a.png",
-      size: 1536,
-      assetKind: "image",
-    } as AssetEntry,
-  ]);
+  const entry = { path: "assets/images/a.png", name: "a.png", size: 1536, assetKind: "image" } as AssetEntry;
+  picture.answer([entry]);
   await panel.getByRole("list", { name: "Attached files" }).getByText("2 KB").waitFor();
 
   for (const label of [SCENE.label, "The same scene"]) {
@@ -72,14 +66,18 @@ test("files and mentions go with a message, and come back when it is edited", as
   await turn.end(...says("Done."));
 
   await composer.fill("The next thing");
+  await composer.dispatchEvent("drop", dropped);
+  const nextPicture = await imports();
   await button("Edit message").click();
   await panel.getByText("Editing your message.").waitFor();
+  nextPicture.answer([{ ...entry, name: "next.png" }]);
   expect(await composer.inputValue()).toBe("Use these\n");
   await button(`Remove ${SCENE.label}`).click();
   await send("");
   expect((await nextTurn()).request.messages).toMatchObject([{ parts: [attachment] }]);
   expect(await panel.getByText("Editing your message.").count()).toBe(0);
   expect(await composer.inputValue()).toBe("The next thing");
+  await button("Remove next.png").waitFor();
 });
 
 test("queued prompts are reordered, reworded and sent on after a failure that is reported", async () => {

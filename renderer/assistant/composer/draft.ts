@@ -6,6 +6,7 @@ import {
 } from "../../../src/shared/assistant/attachments.ts";
 import type { ChatMessage } from "../../../src/shared/assistant/chat.ts";
 import { api } from "../../api.ts";
+import { forgetText, recallText, rememberText } from "../../local-storage.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
@@ -27,15 +28,33 @@ export interface DraftState {
   editing: string | null;
 }
 
+const keyOf = (place: string) => `qx:draft:${place}`;
+
 const EMPTY: DraftState = { text: "", attachments: [], references: [], editing: null };
 
-/** The prompt that is being written. */
+/** The prompt that is being written. Its text is kept on this computer: it outlives a reload and the window. */
 export class Draft extends Store<DraftState> {
-  /** What was typed before an earlier message took its place; it comes back once that is sent or left. */
-  #textBefore = "";
+  #key: string;
+  /** The draft before an earlier message took its place; it comes back once that is sent or left. */
+  #before = EMPTY;
 
-  constructor() {
-    super(EMPTY);
+  constructor(place: string) {
+    super({ ...EMPTY, text: recallText(keyOf(place)) ?? "" });
+    this.#key = keyOf(place);
+  }
+
+  protected override set(state: DraftState): void {
+    super.set(state);
+    const { text } = state.editing === null ? state : this.#before;
+    if (text) rememberText(this.#key, text);
+    else forgetText(this.#key);
+  }
+
+  /** Keeps the text in another place from now on. */
+  moveTo(place: string): void {
+    forgetText(this.#key);
+    this.#key = keyOf(place);
+    this.set(this.state);
   }
 
   setText(text: string): void {
@@ -57,7 +76,7 @@ export class Draft extends Store<DraftState> {
 
   readonly startEdit = ({ id, parts }: ChatMessage): void => {
     const { text, attachments, references } = promptOf(parts);
-    if (this.state.editing === null) this.#textBefore = this.state.text;
+    if (this.state.editing === null) this.#before = this.state;
     this.#update({ editing: id, attachments: attachments.map(withId), references });
     composerRequests.request(text);
   };
@@ -68,7 +87,7 @@ export class Draft extends Store<DraftState> {
   };
 
   #clear(): void {
-    this.set({ ...EMPTY, text: this.state.editing === null ? "" : this.#textBefore });
+    this.set(this.state.editing === null ? EMPTY : this.#before);
   }
 
   mention(reference: ChatReference): void {
@@ -117,9 +136,12 @@ export class Draft extends Store<DraftState> {
   }
 
   #replaceAttachment(id: string, replacement: PendingAttachment[]): void {
-    this.#update({
-      attachments: this.state.attachments.flatMap((entry) => (entry.id === id ? replacement : entry)),
+    const replace = (draft: DraftState) => ({
+      ...draft,
+      attachments: draft.attachments.flatMap((entry) => (entry.id === id ? replacement : entry)),
     });
+    this.#before = replace(this.#before);
+    this.set(replace(this.state));
   }
 
   #update(patch: Partial<DraftState>): void {

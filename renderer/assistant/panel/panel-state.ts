@@ -10,8 +10,6 @@ export interface Session {
   draft: Draft;
 }
 
-const newSession = (): Session => ({ id: crypto.randomUUID(), messages: [], draft: new Draft() });
-
 /** Which conversation the panel holds, and whether it shows that or the history. */
 export class PanelState extends Store<{ view: "chat" | "history"; session: Session }> {
   /** Whatever the user does after asking for a conversation counts for more than its late arrival. */
@@ -20,11 +18,18 @@ export class PanelState extends Store<{ view: "chat" | "history"; session: Sessi
   readonly #drafts = new Map<string, Draft>();
   /** The next new chat. It stays the same one, with its draft, until it has a message: no history leads back to it. */
   #blank: Session;
+  readonly #newSession: () => Session;
 
-  constructor() {
+  constructor(workspaceId: string) {
+    const newSession = () => ({
+      id: crypto.randomUUID(),
+      messages: [],
+      draft: new Draft(`new:${workspaceId}`),
+    });
     const blank = newSession();
     super({ view: "chat", session: blank });
     this.#blank = blank;
+    this.#newSession = newSession;
   }
 
   async openNewest(): Promise<void> {
@@ -37,7 +42,7 @@ export class PanelState extends Store<{ view: "chat" | "history"; session: Sessi
     const isWanted = this.#opening.start();
     const messages = await api.chat.loadMessages(id).catch(console.error);
     if (!messages || !isWanted()) return;
-    this.set({ view: "chat", session: { id, messages, draft: this.#drafts.get(id) ?? new Draft() } });
+    this.set({ view: "chat", session: { id, messages, draft: this.#drafts.get(id) ?? new Draft(id) } });
   };
 
   /** The user has begun to work in the conversation on show: none that is still loading replaces it. */
@@ -55,7 +60,9 @@ export class PanelState extends Store<{ view: "chat" | "history"; session: Sessi
 
   readonly onMessages = (id: string): void => {
     this.touch();
-    if (id === this.#blank.id) this.#blank = newSession();
+    if (id !== this.#blank.id) return;
+    this.#blank.draft.moveTo(id);
+    this.#blank = this.#newSession();
   };
 
   readonly onDeleted = (id: string): void => {

@@ -82,4 +82,7 @@ test("the history stops a turn and loses nothing of it; the menu fills the compo
   await button("History").click();
   await button("New chat").click();
   expect(await composer.inputValue()).toBe("A new thought");
+  await page.reload();
+  await button("New chat").click();
+  expect(await composer.inputValue()).toBe("A new thought");
 });
