@@ -210,6 +210,9 @@ test("leaves out what builds on a failed clip, and says that the film shows an e
   const after = (id: string, continuesFrom: string) =>
     item(id, "generated-video", { video: { continuesFrom } });
   const media = [
+    after("end", "start"),
+    after("other end", "start"),
+    item("start", "generated-video"),
     item("one", "generated-video"),
     after("two", "one"),
     after("three", "two"),
@@ -217,14 +220,20 @@ test("leaves out what builds on a failed clip, and says that the film shows an e
   ];
   const { page, button, see, finish } = await openMedia({ storyboard: { scenes: [], media } });
   page.bridge.answer("media:generate", (_, id) => {
-    if (id === "one") throw new Error("No credits are left.");
+    if (id === "end") finish("start");
+    if (id === "one" || id === "end") throw new Error("No credits are left.");
     return { ...finish(id), stillShown: "assets/old.png" };
   });
-  await button("Generate missing (4)").click();
-  await see("No credits are left.");
+  await button("Generate missing (7)").click();
+  await page.getByText("No credits are left.").first().waitFor();
   await see("The film still shows the earlier “sky”");
-  await see("Generated 1 item");
-  expect(page.bridge.requests("media:generate").map(([, id]) => id)).toEqual(["one", "sky"]);
+  await see("Generated 3 items");
+  expect(page.bridge.requests("media:generate").map(([, id]) => id)).toEqual([
+    "end",
+    "other end",
+    "one",
+    "sky",
+  ]);
 });
 
 test("draws nothing before the files are known, and looks beyond a listing that is cut off", async () => {

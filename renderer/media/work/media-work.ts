@@ -152,7 +152,10 @@ export class MediaWork extends Store<Running> {
       if (this.#board.isAbandoned) return;
       if (this.#generatedWith(entry.id).some((id) => failed.has(id))) continue;
       if (await this.#generateUnlessDone(entry).catch(this.#report)) count++;
-      else for (const id of this.#generatedWith(entry.id)) failed.add(id);
+      else {
+        await this.#loadFiles().catch(() => {}); // some of those that it builds on may have been made
+        for (const id of this.#generatedWith(entry.id)) failed.add(id);
+      }
     }
     this.set({ ...this.state, batch: false });
     if (count > 0 && !this.#board.isAbandoned) toast.success(`Generated ${plural(count, "item")}`);

@@ -161,12 +161,11 @@ export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaIt
 export function unlinkRemoved(before: Storyboard, board: Storyboard): Storyboard {
   const isRemoved = (id: string) => findMedia(before, id) !== null && findMedia(board, id) === null;
   const unlessRemoved = (id: string | undefined) => (id && isRemoved(id) ? undefined : id);
-  return mediaItems(board).reduce((now, { asset: { id, video }, asset }) => {
+  return mediaItems(board).reduce((now, { asset }) => {
     if (!videoSources(asset).some(isRemoved)) return now;
-    const continuesFrom = unlessRemoved(video!.continuesFrom);
-    return patchMedia(now, id, {
-      video: { ...video, continuesFrom, similarTo: unlessRemoved(video!.similarTo) },
-    });
+    const { continuesFrom, similarTo } = asset.video!;
+    const links = { continuesFrom: unlessRemoved(continuesFrom), similarTo: unlessRemoved(similarTo) };
+    return patchMedia(now, asset.id, { video: { ...asset.video, ...links } });
   }, board);
 }
 

@@ -19,6 +19,8 @@ import type { Writes } from "../writes.ts";
 const ids = (description: string) => z.array(z.string()).default([]).describe(description);
 const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id).join(", ");
 const reread = (path: string, added: string) => `Re-read ${path} before editing it. ${added} were added.`;
+const STILL_SHOWN =
+  " The film still shows the earlier files named in `stillShown`: put the new paths in their place.";
 
 export function generationTools({ workspace, readFiles }: ToolContext, writes: Writes) {
   function wrote(path: string): void {
@@ -167,9 +169,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
           const message =
             generated.length > 0
               ? reread(path, "The media paths") +
-                (generated.some(({ stillShown }) => stillShown)
-                  ? " The film still shows the earlier files named in `stillShown`: put the new paths in their place."
-                  : "")
+                (generated.some((item) => item.stillShown) ? STILL_SHOWN : "")
               : failed.length > 0
                 ? "Nothing was generated: `failed` says why."
                 : "Nothing needed generating.";
