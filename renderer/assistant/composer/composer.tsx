@@ -72,6 +72,7 @@ export function Composer({ conversation, draft, onSent, onOpenMenu }: ComposerPr
             conversation.rewordQueued(id);
             if (id === null) focusComposer();
           }}
+          onSave={conversation.saveReworded}
           onChange={conversation.setQueue}
           onResume={conversation.sendNextQueued}
         />

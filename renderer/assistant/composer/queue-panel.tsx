@@ -1,8 +1,8 @@
 import { ChevronRight, GripVertical, Paperclip, Pencil, Trash2 } from "lucide-react";
-import { useState, type DragEvent, type KeyboardEvent } from "react";
+import { useEffect, useEffectEvent, useRef, useState, type DragEvent, type KeyboardEvent } from "react";
 import { plural } from "../../../src/shared/base/plural.ts";
 import { Button, classes, IconButton, Keys, TextArea } from "../../shell/kit/index.ts";
-import { moveBefore, reword, type QueuedPrompt } from "../conversation/queue.ts";
+import { moveBefore, type QueuedPrompt } from "../conversation/queue.ts";
 
 interface QueuePanelProps {
   items: QueuedPrompt[];
@@ -10,13 +10,14 @@ interface QueuePanelProps {
   /** The id of the prompt that is being reworded. */
   rewording: string | null;
   onReword: (id: string | null) => void;
+  onSave: (id: string, text: string) => void;
   onChange: (items: QueuedPrompt[]) => void;
   onResume: () => void;
 }
 
 /** The prompts that wait for the turn to end. */
 export function QueuePanel(props: QueuePanelProps) {
-  const { items, paused, rewording, onReword, onChange, onResume } = props;
+  const { items, paused, rewording, onReword, onSave, onChange, onResume } = props;
   const [expanded, setExpanded] = useState(true);
   const [drag, setDrag] = useState<{ id: string; over?: string } | null>(null);
   const isOne = items.length === 1;
@@ -93,7 +94,7 @@ export function QueuePanel(props: QueuePanelProps) {
             {item.id === rewording ? (
               <PromptEditor
                 text={item.text}
-                onSave={(text) => onChange(reword(items, item.id, text))}
+                onSave={(text) => onSave(item.id, text)}
                 onClose={() => onReword(null)}
               />
             ) : (
@@ -155,12 +156,22 @@ const PromptLine = ({ item: { text, attachments } }: { item: QueuedPrompt }) => 
 function PromptEditor(props: { text: string; onSave: (text: string) => void; onClose: () => void }) {
   const { onSave, onClose } = props;
   const [text, setText] = useState(props.text);
-  const save = () => {
-    onSave(text);
+  const isClosed = useRef(false);
+  const close = () => {
+    isClosed.current = true;
     onClose();
   };
+  const save = () => {
+    onSave(text);
+    close();
+  };
+  // The user may go on elsewhere, such as to another prompt or the history.
+  const keep = useEffectEvent(() => {
+    if (!isClosed.current && text.trim()) onSave(text);
+  });
+  useEffect(() => () => keep(), []);
   const onKeyDown = (event: KeyboardEvent) => {
-    const action = event.key === "Escape" ? onClose : event.key === "Enter" && !event.shiftKey ? save : null;
+    const action = event.key === "Escape" ? close : event.key === "Enter" && !event.shiftKey ? save : null;
     if (!action || event.nativeEvent.isComposing) return;
     event.preventDefault();
     action();
@@ -177,7 +188,7 @@ function PromptEditor(props: { text: string; onSave: (text: string) => void; onC
         onKeyDown={onKeyDown}
       />
       <div className="flex justify-end gap-1">
-        <Button size="sm" variant="ghost" onClick={onClose}>
+        <Button size="sm" variant="ghost" onClick={close}>
           Cancel
         </Button>
         <Button size="sm" onClick={save}>

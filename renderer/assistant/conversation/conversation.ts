@@ -25,7 +25,7 @@ import {
   type Prompt,
   type QuestionAnswer,
 } from "./messages.ts";
-import { loadQueue, saveQueue, type QueuedPrompt } from "./queue.ts";
+import { loadQueue, reword, saveQueue, type QueuedPrompt } from "./queue.ts";
 import { Transcript } from "./transcript.ts";
 import { IpcChatTransport, type ChatBridge } from "./transport.ts";
 
@@ -213,6 +213,9 @@ export class Conversation extends Store<ConversationState> {
     this.#update({ rewording: id });
     if (id === null && !this.state.paused) this.sendNextQueued();
   };
+
+  readonly saveReworded = (id: string, text: string): void =>
+    this.setQueue(reword(this.state.queue, id, text));
 
   readonly sendNextQueued = (): void => {
     const [next, ...rest] = this.state.queue;
