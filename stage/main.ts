@@ -32,6 +32,9 @@ window.addEventListener("click", (event) => {
 });
 
 if (RENDER_MODE) {
+  // Here nothing needs it, and a photo that is loaded with it and without would be missing from frames: it is loaded
+  // anew each time.
+  Object.defineProperty(HTMLImageElement.prototype, "crossOrigin", { get: () => null, set: () => {} });
   Object.assign(window, { __STORYBOARD__: renderApi });
 } else {
   // The framed page has no origin. Without this it could show a photo, but not read its colours.

@@ -1,7 +1,7 @@
 import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback, useSceneId } from "../engine/core/index.ts";
 import { AudioElementPlayer } from "../engine/media/audio.tsx";
-import { Audio, Img, Video, type AudioProps, type VideoProps } from "../engine/media/index.ts";
+import { Audio, Img, Video, type AudioProps, type ImgProps, type VideoProps } from "../engine/media/index.ts";
 import { loadedAddress } from "../engine/media/source.ts";
 import { useFootage } from "../engine/media/video.tsx";
 import { RENDER_MODE } from "../state.ts";
@@ -9,7 +9,10 @@ import { useBackgroundUrl, useProcessedAudio } from "./clip-effects.tsx";
 import { PreviewVideo } from "./preview-video.tsx";
 import { RenderedImg } from "./rendered-img.tsx";
 
-export const StageImg = RENDER_MODE ? RenderedImg : Img;
+/** The preview's page has no origin: without this, components could show a photo there but not read its colours. */
+const ReadableImg = (props: ImgProps) => <Img crossOrigin="anonymous" {...props} />;
+
+export const StageImg = RENDER_MODE ? RenderedImg : ReadableImg;
 
 /** Nothing plays where a clip leaves out the prop that names the file. */
 export const StageAudio = (props: AudioProps) => props.src && <ClipAudio {...props} />;

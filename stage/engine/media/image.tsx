@@ -12,15 +12,5 @@ export function Img({ src, alt = "", ref, ...attributes }: ImgProps) {
   const address = src && loadedAddress(src);
   const image = useHeldImage(`Img:${recordedAddress(src)}`);
   useImperativeHandle(ref, () => image.current!);
-  return (
-    <img
-      crossOrigin="anonymous"
-      {...attributes}
-      ref={image}
-      src={address}
-      alt={alt}
-      loading="eager"
-      decoding="sync"
-    />
-  );
+  return <img {...attributes} ref={image} src={address} alt={alt} loading="eager" decoding="sync" />;
 }
