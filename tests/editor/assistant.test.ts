@@ -49,7 +49,8 @@ test("a brief is asked for, partly undone and approved, and the conversation is 
 
   expect(brief()).toContain("tone: Friendly and clear");
   await panel.getByRole("button", { name: "2 files changed" }).click();
-  await panel.getByRole("listitem", { name: BRIEF }).getByRole("button", { name: "Review" }).press("Enter");
+  await panel.getByRole("listitem", { name: BRIEF }).hover();
+  await panel.getByRole("listitem", { name: BRIEF }).getByRole("button", { name: "Review" }).click();
   const hunk = page.getByRole("dialog").getByRole("region").filter({ hasText: "tone: Friendly and clear" });
   await hunk.getByRole("button", { name: "Undo" }).click();
   await hunk.waitFor({ state: "detached" });
