@@ -61,7 +61,8 @@ test("a file of any earlier version is brought up to date with what it holds", (
       if (version < 2) return;
       if (version === 8) {
         file.exec(`INSERT INTO pending_reviews VALUES ('a', 'old a', 1, 'c', '1', NULL), ('b', '', 0, 'c', '1', 'a'),
-          ('c', 'old c', 1, 'c', '1', NULL), ('p', '', 0, 'c', '1', 'q')`);
+          ('c', 'old c', 1, 'c', '1', NULL), ('p', '', 0, 'c', '1', 'q'),
+          ('videos/c/script.json', 'approved', 1, 'c', '1', NULL), ('videos/c/video.json', 'open', 1, 'c', '1', NULL)`);
       }
       file.exec(
         "INSERT INTO workflow VALUES ('a', 'audio', '1'), ('b', 'production', '2'), ('c', 'media', '3')",
@@ -81,6 +82,7 @@ test("a file of any earlier version is brought up to date with what it holds", (
         { path: "b", baseline: "old a", baselineExists: true, movedFrom: "a" },
         { path: "c", baseline: "old c", baselineExists: true, movedFrom: null },
         { path: "p", baselineExists: false, movedFrom: "q" },
+        { path: "videos/c/video.json", baseline: "open" },
       ]);
     }
     db!.close();

@@ -104,6 +104,21 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
       DROP TABLE earlier;
     `,
   },
+  // Approving a stage didn't yet accept its changes, so undoing all of them took a finished film back. A component that
+  // was deleted can still be brought back.
+  {
+    version: 10,
+    sql: `
+      DELETE FROM pending_reviews WHERE EXISTS (
+        SELECT 1 FROM workflow WHERE created_at < approved_at AND (
+          instr(path, 'videos/' || video || '/' || stage || '.') = 1
+          OR stage = 'media' AND path IN ('videos/' || video || '/script.json', 'videos/' || video || '/storyboard.json')
+          OR stage = 'video' AND path LIKE 'components/%'
+            AND path NOT IN (SELECT path FROM file_snapshots WHERE operation = 'delete')
+        )
+      );
+    `,
+  },
 ];
 
 function renameStage(old: string): string {
