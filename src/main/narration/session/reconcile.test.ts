@@ -90,9 +90,16 @@ test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, objec
   ],
   ["a newer take than it plays", COMMITTED, {}, { state: "recorded" }, {}],
   [
+    "the words of an earlier take",
+    { ...COMMITTED, take: { ...TAKE, id: "t0" } },
+    KEPT,
+    { state: "needs-review" },
+    KEPT,
+  ],
+  [
     "a file attached over its take",
     { ...COMMITTED, audio: "there.mp3" },
-    { ...KEPT, detached: true },
+    { status: "kept", detached: true },
     { state: "done" },
     { status: "kept", detached: false },
   ],

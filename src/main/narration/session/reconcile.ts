@@ -29,7 +29,7 @@ export function reconcileSession({
     const section = script.sections.find(({ id }) => id === entry.sectionId);
     if (!section) return entry;
     if (!isManual(script, section)) return { ...entry, detached: true };
-    return reconcileEntry({ slug, stored: entry, section, running });
+    return reconcileEntry(entry, section, running);
   });
   const session = {
     ...stored,
@@ -50,22 +50,13 @@ export function reconcileSession({
 
 const isCommitted = ({ status }: NarrationEntry) => status === "kept" || status === "mastered";
 
-function reconcileEntry({
-  slug,
-  stored,
-  section,
-  running,
-}: {
-  slug: string;
-  stored: NarrationEntry;
-  section: ScriptSection;
-  running: ReadonlySet<string>;
-}): NarrationEntry {
+function reconcileEntry(
+  stored: NarrationEntry,
+  section: ScriptSection,
+  running: ReadonlySet<string>,
+): NarrationEntry {
   const entry = { ...stored, speakerId: section.speakerId };
-  if (entry.detached) {
-    entry.detached = false;
-    if (!playsTake(slug, section)) delete entry.committedHash;
-  }
+  if (entry.detached) entry.detached = false;
   // The app ended during the transcription.
   if (entry.status === "transcribing" && !running.has(section.id)) entry.status = "recorded";
 
@@ -92,7 +83,12 @@ function recordingOf({
 }) {
   const { take } = section;
   const audio = section.audio && exists(section.audio) ? section.audio : undefined;
-  const isOutdated = entry && playsTake(slug, section) && entry.committedHash !== hashOf(entry);
+  // With the script's own take: an earlier version of the script has the words of an earlier one.
+  const isOutdated =
+    take &&
+    entry &&
+    playsTake(slug, section) &&
+    entry.committedHash !== editsHash({ takeId: take.id, edits: entry.edits });
   const isDone = Boolean(audio && (take || !entry) && !isOutdated);
   const recordedText = take?.scriptText ?? entry?.scriptText ?? section.text;
   return {
@@ -107,8 +103,6 @@ function recordingOf({
     session: entry,
   } satisfies Partial<NarrationStep>;
 }
-
-const hashOf = ({ take, edits }: NarrationEntry) => editsHash({ takeId: take.id, edits });
 
 function stateOf(entry: NarrationEntry | undefined): NarrationStep["state"] {
   if (!entry) return "not-recorded";

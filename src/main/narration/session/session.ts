@@ -88,10 +88,12 @@ export function saveEdits(workspace: Workspace, slug: string, sectionId: string,
   }));
 }
 
-/** Notes that a file was attached in the place of a section's take, if it has one: the next commit cuts again. */
+/** Notes that another sound came in the place of a section's take, if it has one: the next commit cuts again. */
 export function detachTake(workspace: Workspace, slug: string, sectionId: string): void {
   const entry = readEntry(workspace, slug, sectionId);
-  if (entry) updateSection(workspace, slug, sectionId, () => ({ ...entry, detached: true }));
+  if (!entry) return;
+  const { committedHash: _, ...uncommitted } = entry;
+  updateSection(workspace, slug, sectionId, () => ({ ...uncommitted, detached: true }));
 }
 
 /** Changes the options that the patch gives in the right form. An id that is given as anything but a text is removed. */

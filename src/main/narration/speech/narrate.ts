@@ -12,6 +12,7 @@ import {
   writeJson,
   type Workspace,
 } from "../../workspace/index.ts";
+import { detachTake } from "../session/session.ts";
 import { MP3, requireAudio, speechJson, type Sparse } from "./client.ts";
 
 const DEFAULT_MODEL = "eleven_multilingual_v2";
@@ -36,6 +37,7 @@ export async function narrateSection(workspace: Workspace, slug: string, section
   const file = resolveInside(workspace.root, audio);
   fs.mkdirSync(path.dirname(file), { recursive: true });
   const sidecarFile = resolveInside(workspace.root, sidecar);
+  detachTake(workspace, slug, sectionId);
   [file, sidecarFile].forEach(removeLink);
   writeFile(file, bytes);
   writeJson(sidecarFile, alignment);

@@ -211,6 +211,17 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
   );
 });
 
+test("a narration in the place of a released take makes the next save of that take cut it again", async () => {
+  const { workspace, slug, narrate } = await withScript();
+  const take = { id: "t1", audio: "t1.wav", recordedAt: "", durationSeconds: 1 };
+  const entry = { status: "kept", scriptText: "", take, committedHash: "t1|||1::" };
+  const session = `videos/${slug}/narration/session.json`;
+  workspace.writeText(session, JSON.stringify({ version: 1, sections: { s1: entry } }));
+  await narrate();
+  expect(JSON.parse(workspace.readText(session)).sections.s1).toMatchObject({ take, detached: true });
+  expect(workspace.readText(session)).not.toContain("committedHash");
+});
+
 test("a sound of the user's own that has a narration's name stays", async () => {
   const { workspace, narrate } = await withScript();
   workspace.writeText(AUDIO, "song");
