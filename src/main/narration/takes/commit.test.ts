@@ -75,6 +75,10 @@ function onsets(values: ArrayLike<number>, rate: number, threshold: number): num
   return found;
 }
 
+/** The brightness of each. */
+const picturesOf = (film: string) =>
+  ffmpeg("-i", film, ..."-vf scale=1:1,format=gray -fps_mode passthrough -f rawvideo -".split(" "));
+
 test.each([
   { count: 202, soundStart: 0.73, pictureStart: 0, seconds: 56 },
   { count: 6, soundStart: 0, pictureStart: 0.2, seconds: 1.3 },
@@ -88,17 +92,7 @@ test.each([
 
   const { take, transcript, durationSeconds } = booth.section();
   const film = booth.file(take!.video!);
-  const frames = ffmpeg(
-    "-i",
-    film,
-    "-vf",
-    "scale=1:1,format=gray",
-    "-fps_mode",
-    "passthrough",
-    "-f",
-    "rawvideo",
-    "-",
-  );
+  const frames = picturesOf(film);
   expect(Math.abs(durationSeconds! - keptSeconds(booth, speech, 30))).toBeLessThan(1 / 30);
   expect(frames.length).toBe(Math.round(durationSeconds! * 30));
   for (const times of [onsets(frames, 30, 128), onsets(decode(film), RATE, 0.1)]) {
@@ -106,6 +100,13 @@ test.each([
     const errors = times.map((time, index) => Math.abs(time - transcript![index]!.start));
     expect(Math.max(...errors)).toBeLessThan(0.035);
   }
+});
+
+test("a single picture from before the take begins is held throughout", async () => {
+  using booth = new Booth();
+  await booth.commit(withCamera(tones(3), { soundStart: 0.3, seconds: 1 / 60 }));
+  const { take, durationSeconds } = booth.section();
+  expect(picturesOf(booth.file(take!.video!)).length).toBe(Math.round(durationSeconds! * 30));
 });
 
 test("a commit without changes does nothing, unless its audio is gone; one with changes undoes the mastering", async () => {

@@ -65,12 +65,17 @@ function audioChains(segments: readonly TimeRange[]): string[] {
   return [`[0:a]${split.join(",")}`, ...pieces];
 }
 
-/** A camera that began after the sound, or ended before it, holds its first or last picture. */
+/**
+ * A camera that began after the sound, or ended before it, holds its first or last picture. A busy computer may have
+ * recorded a single one, before the take begins, so the last is held before the beginning is cut off.
+ */
 function pictureChain(segments: readonly TimeRange[], takeStart: number): string {
   const filters = [
-    `setpts=PTS-(${takeStart.toFixed(6)})/TB`,
+    // Half a frame later and rounded down is the nearest frame. Rounded otherwise, a single picture would have no length.
+    `setpts=PTS-(${(takeStart - 0.5 / TAKE_FPS).toFixed(6)})/TB`,
+    `fps=${TAKE_FPS}:round=down:eof_action=pass`,
+    `tpad=stop_mode=clone:stop=${frameAt(segments.at(-1)!.end + Math.max(0, takeStart)) + 1}`,
     `fps=${TAKE_FPS}:start_time=0`,
-    `tpad=stop_mode=clone:stop=${frameAt(segments.at(-1)!.end)}`,
     `select='${isKeptFrame(segments)}'`,
     `setpts=N/${TAKE_FPS}/TB`,
     "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0",
