@@ -24,7 +24,8 @@ test("a length is minutes, then seconds", () => {
   };
   for (const [input, seconds] of Object.entries(lengths))
     expect(parseMinutes({ input }), input).toBe(seconds);
-  expect([null, 45, 60, 125].map((seconds) => formatMinutes({ seconds }))).toEqual(["", "0:45", "1", "2:05"]);
+  const written = [null, 45, 60, 125].map((seconds) => formatMinutes({ seconds }));
+  expect(written).toEqual(["", "0:45", "1:00", "2:05"]);
 });
 
 test.each([

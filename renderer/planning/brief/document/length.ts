@@ -5,7 +5,7 @@ export function formatMinutes({ seconds }: { seconds: number | null | undefined 
   if (!seconds || seconds < 0) return "";
   const whole = Math.round(seconds);
   const minutes = Math.floor(whole / 60);
-  return whole % 60 === 0 ? String(minutes) : `${minutes}:${twoDigits(whole % 60)}`;
+  return `${minutes}:${twoDigits(whole % 60)}`;
 }
 
 /** Seconds of a typed length: "1.30" and "1:30" are 90. A single digit after a point is a fraction: "1.5" is 90 too. */

@@ -82,6 +82,7 @@ function LengthField({
   /** What is typed, and the length from before. */
   const [edit, setEdit] = useState<{ input: string; before: number | null }>();
   const isInvalid = (input = "") => input.trim() !== "" && parseMinutes({ input }) === null;
+  const length = edit ? parseMinutes(edit) : seconds;
   return (
     <div className="flex items-center gap-2 text-muted">
       <input
@@ -100,8 +101,7 @@ function LengthField({
         }}
         className={`${FIELD} w-16 text-ink tabular-nums`}
       />
-      {seconds === 60 ? "minute" : "minutes"}
-      {!!seconds && <span className="text-faint">({formatSeconds(seconds)})</span>}
+      {length ? edit && formatSeconds(length) : "minutes"}
     </div>
   );
 }
