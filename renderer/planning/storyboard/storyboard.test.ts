@@ -146,7 +146,7 @@ test("the dialog saves only what was changed in it", async () => {
   for (const source of [/^Component/, /^Footage/, /^Still/]) await button(source).click();
   await dialog.getByPlaceholder("Name").first().fill("My sky");
   await dialog.getByRole("combobox").first().click();
-  await page.getByRole("option", { name: "a", exact: true }).click();
+  await page.getByRole("option", { name: "Words of a." }).click();
   await show("Visual");
   await dialog.getByLabel("Notes").fill("");
 

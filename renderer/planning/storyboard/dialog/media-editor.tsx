@@ -1,4 +1,5 @@
 import { Code, Film, Image, Plus, Sparkles, X } from "lucide-react";
+import type { ScriptSection } from "../../../../src/shared/workspace/script.ts";
 import {
   newMediaItemId,
   type MediaItem,
@@ -6,7 +7,7 @@ import {
   type Scene,
 } from "../../../../src/shared/workspace/storyboard.ts";
 import { Button, FormField, IconButton, Input, Select, TextArea } from "../../../shell/kit/index.ts";
-import { sceneSources, switchSource, type SceneEdit } from "../scenes.ts";
+import { sceneSources, switchSource, type SceneEdit, type Sections } from "../scenes.ts";
 
 export const SOURCES = [
   { id: "component", icon: Code, label: "Component", hint: "Drawn in code" },
@@ -29,8 +30,14 @@ const GROUPS: { kind: MediaItemKind; title: string; empty: string }[] = [
   },
 ];
 
+interface SceneMediaEditorProps {
+  scene: Scene;
+  sections: Sections;
+  onEdit: (edit: SceneEdit) => void;
+}
+
 /** How a scene is made, and the media planned for it. Each edit touches one field of one item. */
-export function SceneMediaEditor({ scene, onEdit }: { scene: Scene; onEdit: (edit: SceneEdit) => void }) {
+export function SceneMediaEditor({ scene, sections, onEdit }: SceneMediaEditorProps) {
   const editAssets = (edit: (assets: MediaItem[]) => MediaItem[]) =>
     onEdit((now) => {
       const assets = edit(now.assets ?? []);
@@ -40,6 +47,7 @@ export function SceneMediaEditor({ scene, onEdit }: { scene: Scene; onEdit: (edi
     const item = { id: newMediaItemId(), kind, title: "", detail: "" };
     editAssets((assets) => [...assets, item]);
   };
+  const lines = scene.sectionIds.flatMap((id) => sections.get(id) ?? []);
   return (
     <>
       <section className="flex flex-col gap-2">
@@ -79,7 +87,7 @@ export function SceneMediaEditor({ scene, onEdit }: { scene: Scene; onEdit: (edi
               <AssetFields
                 key={item.id}
                 item={item}
-                sectionIds={scene.sectionIds}
+                lines={lines}
                 onChange={(patch) =>
                   editAssets((assets) =>
                     assets.map((one) => (one.id === item.id ? { ...one, ...patch } : one)),
@@ -97,14 +105,15 @@ export function SceneMediaEditor({ scene, onEdit }: { scene: Scene; onEdit: (edi
 
 interface AssetFieldsProps {
   item: MediaItem;
-  sectionIds: string[];
+  /** The sections of the script that the scene covers. */
+  lines: ScriptSection[];
   onChange: (patch: Partial<MediaItem>) => void;
   onRemove: () => void;
 }
 
-function AssetFields({ item, sectionIds, onChange, onRemove }: AssetFieldsProps) {
+function AssetFields({ item, lines, onChange, onRemove }: AssetFieldsProps) {
   // A choice is known by its place: the list can't take an empty value.
-  const lines = [undefined, ...sectionIds];
+  const choices = [undefined, ...lines];
   return (
     <div className="mt-1 flex flex-col gap-2.5 rounded-lg border border-line bg-panel p-3">
       <div className="flex items-center gap-1.5">
@@ -133,16 +142,21 @@ function AssetFields({ item, sectionIds, onChange, onRemove }: AssetFieldsProps)
             className="text-xs!"
           />
         </FormField>
-        {sectionIds.length > 0 && (
+        {lines.length > 0 && (
           <FormField label="Script section">
             <Select
               label="Script section"
-              value={String(Math.max(0, lines.indexOf(item.sectionId)))}
-              options={lines.map((id, place) => ({
+              value={String(
+                Math.max(
+                  0,
+                  choices.findIndex((line) => line?.id === item.sectionId),
+                ),
+              )}
+              options={choices.map((line, place) => ({
                 value: String(place),
-                label: id ?? "Not tied to a line",
+                label: line ? line.text || "Section without words" : "Not tied to a line",
               }))}
-              onChange={(place) => onChange({ sectionId: lines[Number(place)] })}
+              onChange={(place) => onChange({ sectionId: choices[Number(place)]?.id })}
               className="h-9! w-44"
             />
           </FormField>

@@ -144,7 +144,7 @@ export function SceneDialog({
           <IconButton label="Next scene" icon={<ChevronRight />} {...goTo(scenes[index + 1])} />
         </div>
         <div className="flex min-h-0 flex-1">
-          <div className="flex w-2/5 max-w-90 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-5">
+          <div className="flex w-1/3 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-5">
             {/* A portrait frame at full width would push the fields out of sight. */}
             <div style={{ maxWidth: `${40 * aspect}vh` }} className="w-full shrink-0 self-center">
               <Frame
@@ -206,7 +206,9 @@ export function SceneDialog({
                 {tab === "components" && (
                   <ComponentsPanel scene={scene} draft={draft} onAsk={askForComponent} />
                 )}
-                {tab === "media" && <SceneMediaEditor scene={scene} onEdit={draft.edit} />}
+                {tab === "media" && (
+                  <SceneMediaEditor scene={scene} sections={sections} onEdit={draft.edit} />
+                )}
               </div>
             </Tabs>
           </div>

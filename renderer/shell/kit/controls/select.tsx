@@ -78,7 +78,7 @@ export function Select<Value extends string>({
           position="popper"
           sideOffset={4}
           collisionPadding={8}
-          className="kit-rise z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden rounded-lg bg-raised text-sm text-ink shadow-menu"
+          className="kit-rise z-50 max-h-(--radix-select-content-available-height) max-w-md min-w-(--radix-select-trigger-width) overflow-hidden rounded-lg bg-raised text-sm text-ink shadow-menu"
         >
           <Control.ScrollUpButton className={MORE}>
             <ChevronUp size={14} />
