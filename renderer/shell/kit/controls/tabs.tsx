@@ -73,6 +73,7 @@ export function Tabs<Id extends string>({
         </Control.List>
       </div>
       <Control.Content
+        key={value} // each begins at its top
         value={value}
         tabIndex={-1}
         className="min-h-0 min-w-0 flex-1 overflow-y-auto outline-none"
