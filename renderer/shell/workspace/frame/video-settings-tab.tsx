@@ -46,8 +46,8 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
     ...(form.description !== stored.description && { description: form.description }),
     ...(form.fps !== stored.fps && { fps: Number(form.fps) }),
   };
-  const canSave =
-    Object.keys(changes).length > 0 && form.title.trim() !== "" && form.description.trim() !== "";
+  const isComplete = form.title.trim() !== "" && form.description.trim() !== "";
+  const canSave = isComplete && Object.keys(changes).length > 0;
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -99,7 +99,13 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
               onChange={(event) => edit({ description: event.target.value })}
             />
           </FormField>
-          <Button type="submit" variant="solid" disabled={!canSave} className="self-end">
+          <Button
+            type="submit"
+            variant="solid"
+            disabled={!canSave}
+            tooltip={!isComplete && "Add a title and a description"}
+            className="self-end"
+          >
             Save changes
           </Button>
         </form>
