@@ -11,6 +11,9 @@ import {
   type PreviewRequest,
 } from "../../../shell/kit/index.ts";
 
+/** A long name is cut before so many last letters: files of one film differ there. */
+const NAME_END = 10;
+
 const ICONS = { audio: Music, video: Film, other: File };
 
 interface AssetCardProps {
@@ -21,6 +24,7 @@ interface AssetCardProps {
 /** A file of the library; it can be dragged into the chat. */
 export function AssetCard({ asset, onPreview }: AssetCardProps) {
   const { path, name, size, assetKind } = asset;
+  const letters = [...name];
   const kind = previewKindFor(path);
   const preview = () => kind && onPreview({ title: name, path, kind });
   const Icon = assetKind === "image" ? null : ICONS[assetKind];
@@ -49,8 +53,9 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
           )}
         </div>
         <div className="px-2.5 py-2">
-          <p title={path} className="truncate text-sm">
-            {name}
+          <p title={path} className="flex text-sm whitespace-pre">
+            <span className="truncate">{letters.slice(0, -NAME_END).join("")}</span>
+            {letters.slice(-NAME_END).join("")}
           </p>
           <p className="font-mono text-2xs text-muted">{formatBytes(size)}</p>
         </div>
