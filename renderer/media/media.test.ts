@@ -306,8 +306,10 @@ test("the dialog keeps its fields through a reload, and saves before it generate
   await button("New AI video").click();
   const dialog = page.getByRole("dialog", { name: "New with AI" });
   expect(await dialog.getByRole("button", { name: "Generate" }).isDisabled()).toBe(true);
-  await dialog.getByRole("button", { name: "Music" }).click();
   await dialog.getByLabel("Description").fill("la ".repeat(20));
+  await page.keyboard.press("Escape");
+  await button("New AI video").click();
+  await dialog.getByRole("button", { name: "Music" }).click();
   await dialog.getByRole("combobox", { name: "Used in" }).click();
   await page.getByRole("option", { name: "Scene 1: one" }).click();
   await dialog.getByRole("button", { name: "Generate" }).click();

@@ -44,18 +44,18 @@ export interface MediaDialogRequest {
 }
 
 interface MediaDialogProps {
-  /** The fields start over with each request, and only then. */
+  /** The fields start over with each request, and only then. A new item's texts stay until it is made. */
   request: MediaDialogRequest | null;
   board: Storyboard;
   onSubmit: (result: MediaDialogResult) => void;
   onClose: () => void;
 }
 
-const draftFor = (request: MediaDialogRequest | null) => ({
+const draftFor = (request: MediaDialogRequest | null, unsent = { title: "", detail: "" }) => ({
   request,
   kind: request?.item?.kind ?? request?.kind ?? "image",
-  title: request?.item?.title ?? "",
-  detail: request?.item?.detail ?? "",
+  title: request?.item?.title ?? unsent.title,
+  detail: request?.item?.detail ?? unsent.detail,
   sceneId: request?.sceneId ?? null,
   video: (request?.item?.video ?? {}) satisfies VideoSettings,
 });
@@ -64,7 +64,7 @@ const draftFor = (request: MediaDialogRequest | null) => ({
 export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogProps) {
   const nameInput = useRef<HTMLInputElement>(null);
   const [draft, setDraft] = useState(draftFor(request));
-  if (request !== draft.request) setDraft(draftFor(request));
+  if (request !== draft.request) setDraft(draftFor(request, draft.request?.item ? undefined : draft));
   const change = (patch: Partial<typeof draft>) => setDraft({ ...draft, ...patch });
   const { kind, video } = draft;
   const item = request?.item;
@@ -77,9 +77,11 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
   const [title, detail] = [draft.title.trim(), draft.detail.trim()];
   const submit = (generate: boolean) => ({
     disabled: !title && !detail,
+    tooltip: !title && !detail && "Add a name or a description",
     onClick: () => {
       const name = title || [...detail].slice(0, TITLE_LENGTH).join("");
       onSubmit({ sceneId, kind, title: name, detail, ...(isClip && { video }), generate });
+      setDraft(draftFor(null));
       onClose();
     },
   });
