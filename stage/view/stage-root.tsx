@@ -85,9 +85,16 @@ function Picture({
   );
 
   if (RENDER_MODE) {
-    const background = isolated && transparentIsolation ? undefined : "#000";
+    const style: CSSProperties = {
+      width,
+      height,
+      background: isolated && transparentIsolation ? undefined : "#000",
+      opacity: surveying ? 0 : undefined,
+      // The engine's own pointer rests in the corner, and what lies there would come out in its style for ":hover".
+      pointerEvents: "none",
+    };
     return (
-      <div id="qx-frame" style={{ width, height, background, opacity: surveying ? 0 : undefined }}>
+      <div id="qx-frame" style={style}>
         {picture}
       </div>
     );
