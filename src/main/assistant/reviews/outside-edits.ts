@@ -15,7 +15,7 @@ type Seen = string | null | symbol;
 export class ExternalEditTracker {
   readonly #workspace: Workspace;
   readonly #seen = new Map<string, Seen>();
-  /** Text → the path of a file that had it when another program took it away. */
+  /** Text → the path of a file that had it when it went away. */
   readonly #gone = new Map<string, string>();
 
   constructor(workspace: Workspace, mostRemembered = MOST_REMEMBERED) {
@@ -32,6 +32,7 @@ export class ExternalEditTracker {
     const changes = [...new Set(paths.flatMap((path) => this.#trackedAt(path)))].map((rel) => {
       const [before, text] = [this.#remembered(rel), this.#read(rel)];
       this.#seen.set(rel, text);
+      if (typeof before === "string" && text === null) this.#gone.set(before, rel);
       return { rel, before, text };
     });
     // What has gone comes first: it may have come back under another name.
@@ -52,11 +53,14 @@ export class ExternalEditTracker {
   /** Returns false when the edit opens no review. */
   #record(rel: string, before: string | null, text: Seen): boolean {
     const { root, db } = this.#workspace;
-    if (before !== null && text === null) this.#gone.set(before, rel);
     const former = before === null && typeof text === "string" ? this.#gone.get(text) : undefined;
     const movedFrom = former && !existsInside(root, former) ? former : undefined;
     // A video's folder that was renamed or thrown away held more than its texts: undoing would tear it apart.
     if (!isVideoThere(root, movedFrom ?? rel)) return false;
+    if (movedFrom && !db.getReview(rel)) {
+      // That it went is no news shortly after the app wrote it.
+      db.ensureReviewBaseline({ path: movedFrom, baseline: text as string, conversationId: OUTSIDE_EDIT });
+    }
     const review = movedFrom && db.getReview(movedFrom);
     if (review && !isNew(review)) db.moveReview(movedFrom, rel);
     else db.ensureReviewBaseline({ path: rel, baseline: before, conversationId: OUTSIDE_EDIT });

@@ -258,6 +258,17 @@ describe("outside edits", () => {
     expect(files()).toEqual(before);
   });
 
+  test("undoing gives a file its old name back also when it was renamed just after the app wrote it", () => {
+    const tracker = new ExternalEditTracker(workspace);
+    workspace.writeText(path, "ours");
+    tracker.handle([path]);
+    fs.renameSync(workspace.file(path), workspace.file("components/B.tsx"));
+    tracker.handle([path]);
+    tracker.handle(["components/B.tsx"], Date.now() + 60_000);
+    undoReview(workspace);
+    expect(workspace.readText(path)).toBe("ours");
+  });
+
   test("a brief's new heading becomes the video's title, and a deleted brief stays deleted", () => {
     const brief = "videos/demo/brief.md";
     const handle = assistantHooks.trackEdits!(workspace);
