@@ -2,7 +2,7 @@
 import { posix } from "node:path";
 import { isTracked } from "../../shared/assistant/reviews.ts";
 import type { WorkspaceDb } from "./database/index.ts";
-import { LAYOUT } from "./paths.ts";
+import { existsInside, LAYOUT } from "./paths.ts";
 import type { Workspace } from "./workspace.ts";
 
 const SCRIPT_ENDING = /\.[jt]sx?$/;
@@ -61,14 +61,28 @@ export function usedTexts(workspace: Workspace, path: string): [file: string, te
 
 /**
  * Closes the review of a file that the user keeps. One that has moved keeps its new name, also in the texts to which
- * other changes can still be undone.
+ * other changes can still be undone, and so do the files that the kept one uses under their new names.
  */
-export function acceptReview(db: WorkspaceDb, path: string): void {
+export function acceptReview(workspace: Workspace, path: string): void {
+  const { db } = workspace;
   const movedFrom = db.getReview(path)?.movedFrom;
   db.resolveReview(path);
-  if (!movedFrom) return;
+  if (movedFrom) renameInBaselines(db, movedFrom, path);
+  const moved = db.listReviews().filter((row) => row.movedFrom);
+  if (moved.length === 0 || !mayName(path) || !existsInside(workspace.root, path)) return;
+  const kept = [path, workspace.readText(path)] as const;
+  for (const row of moved) {
+    if (!isNamedIn(kept, row.path) || isNamedIn(kept, row.movedFrom!)) continue;
+    // Only the name of a picture has changed.
+    if (row.baselineExists) db.keepName(row.path);
+    else db.resolveReview(row.path);
+    renameInBaselines(db, row.movedFrom!, row.path);
+  }
+}
+
+function renameInBaselines(db: WorkspaceDb, from: string, to: string): void {
   for (const other of db.listReviews().filter(({ baselineExists }) => baselineExists)) {
-    const text = withNewName([other.movedFrom ?? other.path, other.baseline], movedFrom, path);
+    const text = withNewName([other.movedFrom ?? other.path, other.baseline], from, to);
     if (text !== other.baseline) db.setReviewBaseline(other.path, text);
   }
 }

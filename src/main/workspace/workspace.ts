@@ -286,7 +286,7 @@ export class Workspace {
   noteUserSave(rel: string): void {
     const file = withoutLinks(this.root, rel);
     try {
-      acceptReview(this.db, file);
+      acceptReview(this, file);
     } catch (error) {
       console.error(`[workspace] the review of ${file} stays open`, error);
     }

@@ -103,7 +103,7 @@ export function keepStage(workspace: Workspace, slug: string, stage: StageId): v
 }
 
 function keep(workspace: Workspace, { path }: ReviewRow): void {
-  acceptReview(workspace.db, path);
+  acceptReview(workspace, path);
   closeReview(workspace, path);
 }
 

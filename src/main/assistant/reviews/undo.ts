@@ -63,7 +63,14 @@ class Undo {
     if (isMovedMedia(row)) return;
     const isText = typeof readCurrent(this.#workspace, row.path) === "string";
     if (isText && !this.#planned.has(row.path)) this.plan(row.path, null);
-    if (row.baselineExists) this.plan(originOf(row), row.baseline);
+    if (row.baselineExists) this.plan(this.#homeOf(row), row.baseline);
+  }
+
+  /** Where a file's old text goes. Two files may have had the same name, one after the other: the second stays. */
+  #homeOf(row: ReviewRow): string {
+    const isFree = (path: string) => typeof this.#planned.get(path) !== "string";
+    const free = () => toRel(this.#workspace.root, freeName(this.#file(row.path)));
+    return [originOf(row), row.path].find(isFree) ?? free();
   }
 
   plan(path: string, text: string | null): void {

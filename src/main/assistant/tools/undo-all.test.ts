@@ -74,7 +74,7 @@ describe("what the timeline names is there", () => {
     ["undo it, then all", [undo(RENAMED), undo()], { components: [MINE], waiting: [] }],
     ["undo the timeline", [undo(TIMELINE)], { components: [MINE], waiting: [] }],
     ["keep the name, undo all", [keep(RENAMED), undo()], { components: [RENAMED], waiting: [] }],
-    ["save the timeline, undo all", [save, undo()], { components: [RENAMED, MINE], waiting: [RENAMED] }],
+    ["save the timeline, undo all", [save, undo()], { components: [RENAMED], waiting: [] }],
   ])("%s", async (_, actions, expected) => {
     workspace.put(MINE, "mine");
     const clip = { type: "component", id: "a", title: "A", component: `../../${MINE}`, durationInFrames: 9 };
@@ -102,6 +102,22 @@ describe("what the timeline names is there", () => {
     expect([EMPTY, "logo.png", planned].map(workspace.has)).toEqual([true, true, false]);
     expect(undo(EMPTY)).toThrow(`${EMPTY} is still used by ${TIMELINE}.`);
   });
+
+  test("a moved picture can be taken back to where the user's own timeline has it", async () => {
+    workspace.put(TIMELINE, '["p.png"]');
+    await run(move("p.png", "brand/p.png"));
+    save();
+    undoReview(workspace);
+    expect(workspace.has("p.png")).toBe(true);
+  });
+});
+
+test("of two files that had the same name, one after the other, both are there", async () => {
+  await run(move("a.md", "c.md"));
+  workspace.put("a.md", "second");
+  await run(move("a.md", "d.md"));
+  undoReview(workspace);
+  expect(["a.md", "d.md"].map((path) => workspace.readText(path))).toEqual(["a", "second"]);
 });
 
 test("a name that the disk refuses holds up no other review", async () => {

@@ -285,6 +285,11 @@ export class WorkspaceDb {
     });
   }
 
+  /** Lets a moved text keep its new name, while its edits wait on. */
+  keepName(file: string): void {
+    this.run("UPDATE pending_reviews SET moved_from = NULL WHERE path = ?", file);
+  }
+
   /** Moves the baseline on, after the user kept a part of the changes. */
   setReviewBaseline(file: string, baseline: string): void {
     this.run("UPDATE pending_reviews SET baseline = ?, baseline_exists = 1 WHERE path = ?", baseline, file);
