@@ -32,7 +32,7 @@ export function SectionsPanel({ scene, scenes, sections, onEdit }: SectionsPanel
       </p>
       <ul role="list" className="divide-y divide-line rounded-lg border border-line">
         {[...sections.values()].map(({ id, text }) => (
-          <li key={id} className="px-3.5 py-2.5">
+          <li key={id} className="*:px-3.5 *:py-2.5">
             <Checkbox
               label={text || "Section without words"}
               checked={scene.sectionIds.includes(id)}
