@@ -31,7 +31,11 @@ export async function narrateSection(workspace: Workspace, slug: string, section
   // A take that was committed meanwhile has the same file name, so check again. Nothing waits from here on.
   const script = workspace.getScript(slug);
   const current = voicedSection(script, sectionId).section;
-  const wanted = `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}.mp3`;
+  const stem = `${MEDIA_FOLDERS.audio}/${slug}-${sectionId}`;
+  let wanted = `${stem}.mp3`;
+  // Another section may still play the file of this name: it had this id before the sections were renumbered.
+  const isPlayed = () => script.sections.some((one) => one !== current && one.audio === wanted);
+  for (let count = 2; isPlayed(); count += 1) wanted = `${stem}-${count}.mp3`;
   const audio = generatedPath(workspace, wanted, alignmentPathFor({ audio: wanted }));
   const sidecar = alignmentPathFor({ audio });
   const file = resolveInside(workspace.root, audio);

@@ -233,6 +233,19 @@ test("a sound of the user's own that has a narration's name stays", async () => 
   expect(workspace.readText(AUDIO)).toBe("song");
 });
 
+test("a narration leaves the file of a section that had its id before", async () => {
+  const { workspace, slug, narrate } = await withScript();
+  const { speakers, sections, ...script } = await narrate();
+  const before = workspace.readText(AUDIO);
+  const renumbered = [
+    { id: "s1", speakerId: "ada", text: "New" },
+    { ...sections[0]!, id: "s2" },
+  ];
+  workspace.saveScript(slug, { ...script, speakers, sections: renumbered });
+  for (const _ of [1, 2]) expect((await narrate()).sections[0]!.audio).toBe("assets/audio/demo-s1-2.mp3");
+  expect(workspace.readText(AUDIO)).toBe(before);
+});
+
 test.runIf(hasLinks)("a new narration replaces the old one where assets lie on another disk", async () => {
   const { narrate, file } = await withScript();
   fs.mkdirSync(file("assets"), { recursive: true });
