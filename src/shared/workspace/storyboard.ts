@@ -50,7 +50,10 @@ export interface Scene {
   image?: string;
   /** The prompt that the frame was made from. */
   imagePrompt?: string;
-  /** Names the plan that the prompt was made for: with another brief, narration or scene it holds no more. */
+  /**
+   * Names the plan for which a person has changed the prompt: with another brief, narration or scene it holds no more.
+   * Empty for a prompt of the app's own, which is always written anew.
+   */
   imagePlan?: string;
 }
 

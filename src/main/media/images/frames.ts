@@ -105,13 +105,14 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
   const pictures = candidates.filter(([, bytes]) => bytes).slice(0, MOST_ATTACHED);
   const attached = pictures.map(([role]) => role);
 
-  const plan = { brief, scene, narration, aspectRatio };
-  const imagePlan = hashString(buildFramePrompt({ ...plan, attached: [] }));
-  // A prompt that names no plan may hold earlier changes, which a further one shouldn't undo.
-  const holds = scene.imagePlan ? scene.imagePlan === imagePlan : Boolean(note?.trim());
-  const own = prompt ?? (holds ? scene.imagePrompt : undefined) ?? "";
-  const base = withoutLegend(own) || buildFramePrompt({ ...plan, before, after, attached });
-  const imagePrompt = withLegend(note?.trim() ? await reviseFramePrompt(base, note.trim()) : base, attached);
+  const context = { brief, scene, narration, aspectRatio };
+  const plan = hashString(buildFramePrompt({ ...context, attached: [] }));
+  const change = note?.trim();
+  // An older prompt tells nothing of its plan. It may hold earlier changes, which a further one shouldn't undo.
+  const holds = scene.imagePlan === undefined ? Boolean(change) : scene.imagePlan === plan;
+  const own = withoutLegend(prompt ?? (holds ? scene.imagePrompt : undefined) ?? "");
+  const base = own || buildFramePrompt({ ...context, before, after, attached });
+  const imagePrompt = withLegend(change ? await reviseFramePrompt(base, change) : base, attached);
   const picture = await renderImage({
     text: imagePrompt,
     images: pictures.map(([, bytes]) => bytes!),
@@ -124,7 +125,7 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
     `${FRAMES_FOLDER}/${slug}/${safeId(sceneId, "scene")}`,
     picture,
   );
-  return { image, imagePrompt, imagePlan };
+  return { image, imagePrompt, imagePlan: own || change ? plan : "" };
 }
 
 const REVISION_RULES = [

@@ -146,6 +146,9 @@ test("a frame that is made again shows the scene as it is now, and keeps what wa
   expect(noted).toMatch(/A grey whale[^]*Revised: at night/);
   expect(noted.match(/Attached images/g)).toHaveLength(1);
   expect(await draw("A blue whale", { prompt: "" })).toBe(again);
+  const { scenes } = workspace.getStoryboard(slug);
+  workspace.saveStoryboard(slug, { scenes: [scenes[0]!, scene("2", { visual: "A harbour" })] });
+  expect(await draw("A blue whale")).toMatch(/Beat after: .*A harbour/);
   expect(await draw("A red car", { note: "at night" })).toMatch(/A red car[^]*Revised: at night/);
 });
 
