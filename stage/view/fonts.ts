@@ -12,12 +12,19 @@ function hasNewFont(): boolean {
   return known.size > before;
 }
 
+/** How often one frame is drawn anew: a component may load a font under a new name each time. */
+const MOST_REDRAWS = 10;
+let redrawn = { frame: -1, times: 0 };
+
 /**
  * Draws everything anew when a font has come since the last call, and returns whether it has. Components may have
  * measured their text without it, or painted that on a canvas, and wouldn't do so again.
  */
 export function redrawForFonts(): boolean {
   if (!hasNewFont()) return false;
+  const { frame } = state;
+  redrawn = { frame, times: redrawn.frame === frame ? redrawn.times + 1 : 1 };
+  if (redrawn.times > MOST_REDRAWS) return false;
   state.fontVersion++;
   drawNow();
   return true;

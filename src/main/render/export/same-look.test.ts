@@ -20,7 +20,7 @@ const FRAMES = 4;
 const SQUARES = { width: SIZE.width / 8, height: SIZE.height / 8 };
 const TOLERANCE = 24;
 
-const IMPORTS = `import { lazy, Suspense, use, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+const IMPORTS = `import { lazy, Suspense, use, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from "react";
   import { AbsoluteFill, continueRender, delayRender, Sequence, Series, useCurrentFrame, useVideoConfig } from "ostrel";
   import { Img, staticFile, Video } from "ostrel/media";`;
 
@@ -113,6 +113,13 @@ const COMPONENTS = {
       };
       return <AbsoluteFill style={{ background: colour }}><Img src="assets/photo.jpg" onLoad={read} width={100} />
         <svg><image href={staticFile("assets/photo.jpg")} width="100" /></svg></AbsoluteFill>;
+    }`,
+  // A font whose name is new each time.
+  NewName: `export default () => {
+      const name = "font" + useId().replace(/\\W/g, "");
+      return <AbsoluteFill style={{ background: "#fff", font: \`90px \${name}, monospace\` }}>
+        <style>{\`@font-face { font-family: \${name}; src: url("\${staticFile("assets/own.woff2")}") }\`}</style>Named anew
+      </AbsoluteFill>;
     }`,
   // What a page's styles say of a pointer, or of elements that aren't there, is in no frame. Nor is a photo with a stand-in.
   Page: `export default () => {
