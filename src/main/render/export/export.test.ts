@@ -310,6 +310,7 @@ test("goes on for all that only looks like a missing picture or a fault", async 
     "Drawing.tsx": `<div style={{ background: \`url('data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>')\` }}>
       <style>{"@import 'fonts.css'"}</style></div>`,
     "Photos.tsx": `<><Img src={staticFile("assets/sticker.jpg")} /><Img src={staticFile("")} />
+      <Img src="assets/unmarked.jpg" />
       <img src={staticFile("assets/gone.png")} hidden />
       <img src={staticFile("assets/sticker.jpg?later")} loading="lazy" style={{ position: "absolute", top: 90_000 }} /></>`,
     "Fitting.tsx": `<div style={{ width: 100 }} ref={(title) => {
@@ -317,6 +318,9 @@ test("goes on for all that only looks like a missing picture or a fault", async 
   };
   const sticker = ["-f", "lavfi", "-i", "color=red@0.5:s=64x64,format=rgba", "-frames:v", "1", "-c:v", "png"];
   await make(...sticker, "-f", "image2", site.file("assets/sticker.jpg"));
+  const unmarked = site.file("assets/unmarked.jpg");
+  await make("-f", "lavfi", "-i", "testsrc2=s=330x180", "-frames:v", "1", unmarked);
+  truncateSync(unmarked, statSync(unmarked).size - 2);
   const clips = Object.keys(shown).map((component) => ({ component, frames: 10 }));
   const sources = Object.entries(shown).map(([name, source]) => [
     name,
