@@ -11,13 +11,20 @@ import { useComponentThumbnails } from "./thumbnails.tsx";
 
 const NONE: ComponentEntry[] = [];
 
+/** A component with unsaved edits stays although its file has gone or got another name: saving writes it anew. */
+function withEdited(components: ComponentEntry[], path: string | null): ComponentEntry[] {
+  if (!path || components.some((component) => component.path === path)) return components;
+  const name = path.replace(/^.*\/|\.\w+$/g, "");
+  return [...components, { path, name, updatedAt: "", usages: [] }];
+}
+
 /** Every component of the workspace, and the source of the chosen one. */
 export function ComponentsTab() {
   const { info, activeVideo } = useWorkspace();
   const workspaceId = info.manifest.id;
   const { data } = useWorkspaceQuery(() => api.files.components(), []);
-  const components = data ?? NONE;
-  const thumbnails = useComponentThumbnails(components);
+  const thumbnails = useComponentThumbnails(data ?? NONE);
+  const components = data ? withEdited(data, unsavedComponent(workspaceId)) : NONE;
 
   const [filter, setFilter] = useState("");
   const [selected, setSelected] = useState(() => componentRequests.take() ?? unsavedComponent(workspaceId));

@@ -46,7 +46,7 @@ async function openTab(): Promise<TestPage> {
           usages: USAGES[name] ?? [],
         })),
       "files:componentThumbnail": () => ({ kind: "none" }),
-      "files:read": (path) => sources.get(nameOf(path))!,
+      "files:read": (path) => sources.get(nameOf(path)) ?? Promise.reject(new Error("It has gone.")),
       "files:write": (path, text) => void sources.set(nameOf(path), text),
       "files:componentPreview": previewOf,
     }),
@@ -118,6 +118,13 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
   await page.getByRole("button", { name: "Keep mine" }).click();
   await page.keyboard.press("Control+s");
   await expect.poll(() => sources.get("Title")).toBe("// mine\nexport default () => <i>Title</i>;\n");
+
+  await type(page, "// still\n");
+  sources.delete("Title");
+  await changeOnDisk(page, "Heading", "export default () => <i>Title</i>;\n");
+  await page.getByRole("button", { name: /^Heading/ }).waitFor();
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => sources.get("Title")).toContain("// still\n// mine\n");
 
   await type(page, "// more\n");
   await page.getByRole("button", { name: /^Badge/ }).click();
