@@ -8,7 +8,7 @@ test.each<[string, string[]]>([
   [`mask-image: url("${SVG.replaceAll('"', '\\"')}")`, [SVG]],
   [`background: URL('${SVG}') repeat`, [SVG]],
   ["filter: url(#glow); clip-path: url('#round'); fill: url( \"#gradient\" )", []],
-  ["background: url(); mask: url('')", []],
+  ["background: url(); mask: url(''), url(undefined)", []],
   ["@import 'https://fonts.example/css?w=400;700'; .a { background: url(a.png) }", ["a.png"]],
   ["@import url(https://fonts.example/css)", []],
   ["@font-face { font-family: Own; src: url(own.woff2) } .a { background: url(a.png) }", ["a.png"]],

@@ -5,8 +5,11 @@
 const PARTS =
   /\/\*[^]*?\*\/|@font-face\s*{[^}]*}|@(?:import|namespace)(?:"[^"]*"|'[^']*'|\([^)]*\)|[^;{"'(])*|url\(\s*(?:"((?:[^"\\]|\\.)*)"|'((?:[^'\\]|\\.)*)'|([^\s"')]*))\s*\)/gi;
 
-/** The addresses of the pictures that a style names. What begins with "#" is a part of the page, such as a gradient. */
+/** What begins with "#" is a part of the page, such as a gradient. The others come of a prop that nobody has filled. */
+const NO_ADDRESS = /^(?:#.*|null|undefined|)$/s;
+
+/** The addresses of the pictures that a style names. */
 export const picturesInStyle = (text: string): string[] =>
   Array.from(text.matchAll(PARTS), ([, double, single, bare]) =>
     (double ?? single ?? bare ?? "").replace(/\\(.)/g, "$1"),
-  ).filter((address) => address !== "" && !address.startsWith("#"));
+  ).filter((address) => !NO_ADDRESS.test(address));
