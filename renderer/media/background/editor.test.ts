@@ -24,12 +24,16 @@ import {
 const SRC = "assets/video/me.mp4";
 const BLUR: BackgroundEffect = { mode: "blur", blur: 40 };
 
-/** Two seconds of a test picture. */
+/** How bright the first frame of the footage is, and how much brighter each next one. */
+const [FIRST_LUMA, LUMA_STEP] = [40, 3];
+
+/** Two seconds whose pictures tell their number by their brightness. */
 async function footage(rate = "30"): Promise<Uint8Array> {
   using folder = fs.mkdtempDisposableSync(path.join(os.tmpdir(), "footage-"));
   const file = path.join(folder.path, "me.mp4");
+  const counted = `geq=lum=${FIRST_LUMA}+${LUMA_STEP}*N:cb=128:cr=128`;
   await runFfmpeg({
-    args: ["-f", "lavfi", "-i", `testsrc2=s=96x54:r=${rate}:d=2`, "-pix_fmt", "yuv420p", file],
+    args: ["-f", "lavfi", "-i", `nullsrc=s=96x54:r=${rate}:d=2,${counted}`, "-pix_fmt", "yuv420p", file],
   });
   return fs.readFileSync(file);
 }
@@ -371,19 +375,16 @@ describe("the still and the paused video under it show one frame", () => {
       { "background:info": () => report(fps) },
       { files },
     );
-    await button("Cancel").click();
-    const shown = await page.evaluateHandle(() => {
-      const frame = { time: NaN };
-      const watch = (video: HTMLVideoElement) =>
-        video.requestVideoFrameCallback((_now, { mediaTime }) => {
-          frame.time = mediaTime;
-          watch(video);
-        });
-      addEventListener("loadstart", ({ target }) => watch(target as HTMLVideoElement), true);
-      return frame;
-    });
-    await button("Open").click();
-    const videoFrame = async () => Math.round((await shown.evaluate(({ time }) => time)) * fps);
+    await page.addStyleTag({ content: "canvas { visibility: hidden }" }); // The still, which covers the video.
+    /** Which frame the video shows: one can't rely on being called back for each that it presents. */
+    const videoFrame = async () => {
+      const { x, y, width, height } = (await page.locator("video").boundingBox())!;
+      const clip = { x: x + width / 3, y: y + height / 3, width: 1, height: 1 };
+      const [level] = await sharp(await page.screenshot({ clip }))
+        .raw()
+        .toBuffer();
+      return Math.round((16 + (level! * 219) / 255 - FIRST_LUMA) / LUMA_STEP);
+    };
     const stillFrame = () => Math.round(bridge.requests("background:still").at(-1)![2] * fps);
     const quarter = Math.round(fps / 2);
     await bridge.received("background:still");
