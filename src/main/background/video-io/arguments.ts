@@ -78,7 +78,7 @@ const rawInput = (pixFmt: PixelFormat, width: number, height: number, fps: numbe
 export const REC709_NAMES = "setparams=range=tv:colorspace=bt709:color_primaries=bt709:color_trc=bt709";
 
 /** Gives a picture the colours that players take for granted in a video. */
-export const REC709 = `scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd+full_chroma_int,${REC709_NAMES}`;
+export const REC709 = `scale=out_color_matrix=bt709:out_range=limited:flags=accurate_rnd,${REC709_NAMES}`;
 
 /** Makes a clip of raw RGB frames, with the sound that the source has in the same span. */
 export function compositeEncodeArgs({

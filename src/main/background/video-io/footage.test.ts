@@ -46,7 +46,7 @@ test("knows footage, also when it was filmed upright", async () => {
     ...{
       matrix: "bt709",
       fullRange: false,
-      colourNames: [],
+      colourNames: ["setparams=color_primaries=bt709:color_trc=bt709"],
       hdr: false,
       toneMap: false,
       alpha: false,

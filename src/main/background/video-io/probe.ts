@@ -151,7 +151,7 @@ async function readFootage({ streams = [], format }: RawProbe): Promise<FootageI
     alpha: alphaDecoder !== null || /^(yuva|gbrap|ya|rgba|bgra|argb|abgr)/.test(video.pix_fmt ?? ""),
     alphaDecoder,
     hdr,
-    colourNames: isYuv(video) ? colourNames(video, matrix, hdr) : [],
+    colourNames: isYuv(video) ? colourNames(video, matrix) : [],
     toneMap: hdr && (await hasFilter("zscale")),
   };
 }
@@ -173,16 +173,22 @@ function matrixOf(colourSpace = "", height: number, hdr: boolean): FootageInfo["
 
 const isUnnamed = (name = ""): boolean => name === "" || name === "unknown";
 
-const MATRIX_NAMES = { bt601: "smpte170m", bt709: "bt709", bt2020: "bt2020nc" };
+/** How ffmpeg calls the matrix, and the primaries that go with it. */
+const COLOUR_NAMES = {
+  bt601: ["smpte170m", "smpte170m"],
+  bt709: ["bt709", "bt709"],
+  bt2020: ["bt2020nc", "bt2020"],
+} as const;
 
 function colourNames(
-  { color_space, color_primaries }: RawStream,
+  { color_space, color_primaries, color_transfer }: RawStream,
   matrix: FootageInfo["matrix"],
-  hdr: boolean,
 ): string[] {
+  const [space, primaries] = COLOUR_NAMES[matrix];
   const names = [
-    ...(isUnnamed(color_space) ? [`colorspace=${MATRIX_NAMES[matrix]}`] : []),
-    ...(hdr && isUnnamed(color_primaries) ? ["color_primaries=bt2020"] : []),
+    ...(isUnnamed(color_space) ? [`colorspace=${space}`] : []),
+    ...(isUnnamed(color_primaries) ? [`color_primaries=${primaries}`] : []),
+    ...(isUnnamed(color_transfer) ? ["color_trc=bt709"] : []), // HDR is known by its own.
   ];
   return names.length > 0 ? [`setparams=${names.join(":")}`] : [];
 }

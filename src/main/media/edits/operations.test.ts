@@ -38,6 +38,10 @@ const root = await folderOfSources({
   "delayed.mp4": [`nullsrc=s=176x96:r=10:d=2,${BARS_FILTER}[v];sine=440:d=0.6,asetpts=PTS+0.4/TB[a]`],
   // None of its colours has a name, as in most footage.
   "green.mp4": [`${GREEN},scale=out_color_matrix=bt709:out_range=limited,format=yuv420p[v]`],
+  "phone.mp4": [
+    `${GREEN},scale=out_color_matrix=bt601:out_range=full,format=yuvj420p[v]`,
+    ..."-colorspace smpte170m -color_range pc".split(" "),
+  ],
   "green.png": [`${GREEN}[v]`, "-frames:v", "1", "-update", "1"],
   "hdr.mp4": [
     "color=gray:s=64x64:r=5:d=0.4,format=yuv420p10le,setparams=colorspace=bt2020nc:color_primaries=bt2020:color_trc=arib-std-b67[v]",
@@ -327,6 +331,8 @@ test.for<[Edit]>([
   [{ operation: "still_to_video", input: "assets/green.png", duration: 0.2 }],
   [{ operation: "still_to_video", input: "assets/green.png", duration: 0.2, motion: "zoom_in" }],
   [{ operation: "concat", inputs: ["assets/green.mp4", "assets/hdr.mp4"] }],
+  [{ operation: "trim", input: "assets/phone.mp4" }],
+  [{ operation: "concat", inputs: ["assets/phone.mp4", "assets/green.mp4"] }],
 ])("colours stay: %j", async ([op]) => {
   const file = inRoot((await edit(op)).path);
   const still = /(png|jpg)$/.test(file) && (await sharp(file).resize(1, 1).raw().toBuffer());

@@ -1,5 +1,5 @@
 import fs from "node:fs";
-import { extOf, kindOfExt } from "../../../shared/media/edit-formats.ts";
+import { extOf } from "../../../shared/media/edit-formats.ts";
 import type { MediaOperation, Operation } from "../../../shared/media/edit-requests.ts";
 import { loudnessOf, parseLoudnorm, type LoudnessMeasurement } from "../../../shared/narration/loudness.ts";
 import { probeMedia, type ProbeSummary } from "../../background/video-io/index.ts";
@@ -45,10 +45,7 @@ export const runMediaOperation = ({
     const rename = wanted ? undefined : choose;
     const made = await produceNew({ root, rel: chosen, rename, isFolder }, async (output, workFile) => {
       const measurement = op.operation === "audio_clean" ? await measure(op, inputs[0]!, signal) : undefined;
-      const copies = op.operation === "trim" && op.fast;
-      const pictures = op.operation === "replace_audio" ? inputs.slice(0, 1) : inputs;
-      const isEncoded = kindOfExt(extOf(output)) === "video" && !copies;
-      const seeThrough = isEncoded ? await findSeeThrough(pictures, signal) : undefined;
+      const seeThrough = await findSeeThrough(op, inputs, extOf(output), signal);
       const files = { inputs, output, workFile };
       const { passes, duration } = buildOperation(op, { ...files, measurement, seeThrough });
       let stderr = "";

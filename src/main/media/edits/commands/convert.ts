@@ -29,8 +29,8 @@ export function convert(op: Operation<"convert">, context: BuildContext): Build 
 
 function gif({ fps = 12, width = 480 }: Operation<"convert">, { source }: BuildContext): string[] {
   const filters = [
-    ...screenFilters(source),
     ...when(source.info.hasVideo, `fps=${short(fps)}`), // It would drop the one frame of a still.
+    ...screenFilters(source),
     `scale=${width}:-1:flags=lanczos`,
     "split[a][b];[a]palettegen=stats_mode=diff[p];[b][p]paletteuse=dither=bayer:bayer_scale=4",
   ];
@@ -41,8 +41,8 @@ const WEBP_QUALITY = { high: "85", medium: "70", small: "50" };
 
 function webp({ fps = 15, width, quality }: Operation<"convert">, context: BuildContext): string[] {
   const filters = [
-    ...screenFilters(context.source),
     `fps=${short(fps)}`,
+    ...screenFilters(context.source),
     ...when(width, `scale=${width}:-1:flags=lanczos`),
     ...writtenPicture(context),
   ];

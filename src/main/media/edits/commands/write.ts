@@ -78,13 +78,9 @@ export function writtenPicture({ source, ext }: Pick<BuildContext, "source" | "e
     const range = { jpg: "full", jpeg: "full", webp: "limited" }[ext];
     return when(range, `scale=out_color_matrix=bt601:out_range=${range}`);
   }
-  const { matrix, fullRange = false, hdr = false } = source.footage ?? {};
-  const isRec709 = matrix === "bt709" && !fullRange && /^(yuv|nv)/.test(pictureOf(source)?.pixelFormat ?? "");
-  // HDR footage keeps its colours, which its frames name.
-  return [
-    ...when(ext !== "webm", "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0"),
-    ...when(!hdr && !isRec709, REC709),
-  ];
+  // Footage in YUV keeps its colours, which its frames name: bringing others to them takes longer than the encoder.
+  const isYuv = /^(yuv|nv)/.test(pictureOf(source)?.pixelFormat ?? "");
+  return [...when(ext !== "webm", "crop=trunc(iw/2)*2:trunc(ih/2)*2:0:0"), ...when(!isYuv, REC709)];
 }
 
 /** The last filters of a sound. The encoder of Opus refuses the layout that most films with surround sound have. */
@@ -125,17 +121,21 @@ export function edit(
   ];
 }
 
-export const keepsFormat = ({ source, ext }: BuildContext): boolean => extOf(source.abs) === ext;
+export const keepsFormat = ({ source, ext }: Pick<BuildContext, "source" | "ext">): boolean =>
+  extOf(source.abs) === ext;
 
-/** Passes the source's picture on unchanged: copied where the output's container takes it, else encoded. */
+/** Whether the output's container takes the source's picture as it is. */
+export const canCopyPicture = (context: Pick<BuildContext, "source" | "ext">): boolean =>
+  keepsFormat(context) || (context.ext !== "webm" && pictureOf(context.source)?.codec === "h264");
+
+/** Passes the source's picture on unchanged: copied where that is possible, else encoded. */
 export function keepPicture(context: BuildContext): string[] {
-  const { source, ext } = context;
-  const canCopy = keepsFormat(context) || (ext !== "webm" && pictureOf(source)?.codec === "h264");
+  const { source } = context;
   // The capital V leaves out cover images.
   return [
     "-map",
     "0:V:0",
-    ...(canCopy
+    ...(canCopyPicture(context)
       ? ["-c:v", "copy"]
       : [...chain("-vf", [...pictureFilters(source), ...writtenPicture(context)]), ...videoCodec(context)]),
   ];
