@@ -191,7 +191,11 @@ test.runIf(hasLinks)(
     const page = await app.window();
     const { root } = new StudioVideo(app, [{ id: "main", clips: [card("one")] }]);
     const marked = app.folder("Private", { "notes.json": '{"description":"marked"}', "notes.txt": "marked" });
-    app.folder("Films", { "Private/notes.txt": "", "assets/references/harbour/logo.png": "" });
+    app.folder("Films", {
+      "Private/notes.txt": "",
+      "assets/references/harbour/logo.png": "",
+      "videos/harbour/script.json": '{ "speakers": [], "sections": [{ "id": "s1", "text": "Hello" }] }',
+    });
     ffmpeg("-f", "lavfi", "-i", "color=red:s=64x64:d=1", path.join(root, "assets/film.mp4"));
     for (const [link, target] of Object.entries({
       "videos/harbour/storyboard.json": path.join(marked, "notes.json"),
