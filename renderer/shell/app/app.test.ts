@@ -110,12 +110,13 @@ test("updates are offered, can wait, and say when they fail", async () => {
     error: "The download was damaged. Try again.",
   } as const;
   await tell(failed);
+  const first = await notice("The update didn't download").elementHandle();
   await notice("The update didn't download").getByText("The download was damaged.").waitFor();
   // The second try fails while the first notice is still going away.
   await tell({ state: "downloading" });
   await tell(failed);
   await page.bridge.settled();
-  await page.locator("[data-removed=true]").waitFor({ state: "detached" });
+  await page.waitForFunction((element) => !element!.isConnected, first);
   expect(await page.getByText("The download was damaged.").count()).toBe(1);
   await tell({ state: "downloaded" });
   await notice("didn't download").waitFor({ state: "detached" });
