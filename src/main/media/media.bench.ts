@@ -33,7 +33,7 @@ export async function run(): Promise<void> {
     process.env.OSTREL_SERVICE_URL = url;
     await signIn({ accounts: { sendCode: () => code } }, folder.path);
     await trim(workspace.root);
-    await upload(path.join(folder.path, "large.mp4"));
+    await upload(path.join(workspace.root, "assets/source.mp4"));
     await receiveClip(workspace);
   } finally {
     delete process.env.OSTREL_SERVICE_URL;
@@ -78,8 +78,8 @@ async function fastest(work: () => Promise<unknown>): Promise<number> {
   return Math.round(best);
 }
 
+/** Uploads footage that is made as long as a large one. */
 async function upload(file: string): Promise<void> {
-  fs.writeFileSync(file, "");
   fs.truncateSync(file, 500 * MB);
   const before = process.memoryUsage.rss();
   let peak = before;
