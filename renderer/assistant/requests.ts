@@ -12,9 +12,9 @@ export interface AssistantRequest {
 }
 
 /** What the conversation does. "asking": its last turn has ended in a question, whose answer takes it on. */
-export type ConversationActivity = "idle" | "asking" | "running";
+type ConversationActivity = "idle" | "asking" | "running";
 /** "queued": a request waits and nothing runs. */
-export type AssistantActivity = ConversationActivity | "queued";
+type AssistantActivity = ConversationActivity | "queued";
 
 let pending: AssistantRequest | null = null;
 let conversation: ConversationActivity = "idle";

@@ -11,7 +11,7 @@ export interface Cut {
   after: readonly string[];
 }
 
-export const WHOLE: Cut = { before: [], after: [] };
+const WHOLE: Cut = { before: [], after: [] };
 
 /** The arguments that open a source. */
 export const open = ({ abs, footage }: ResolvedInput, { before, after } = WHOLE): string[] => [
