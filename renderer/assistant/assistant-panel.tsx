@@ -7,6 +7,7 @@ import { useStore } from "../store.ts";
 import { CommandMenu } from "./panel/command-menu.tsx";
 import { HistoryView } from "./panel/history-view.tsx";
 import { PanelState } from "./panel/panel-state.ts";
+import { UndoneChanges } from "./reviews/undone-changes.tsx";
 import { composerRequests, subscribeAssistantMessage } from "./requests.ts";
 
 // The model client and the Markdown renderer are large: the editor doesn't wait for them.
@@ -43,7 +44,10 @@ export function AssistantPanel() {
         <IconButton label="New chat" icon={<SquarePen />} onClick={panel.newChat} />
       </header>
       {showsHistory ? (
-        <HistoryView currentId={session.id} onOpen={panel.openConversation} onDeleted={panel.onDeleted} />
+        <>
+          <UndoneChanges />
+          <HistoryView currentId={session.id} onOpen={panel.openConversation} onDeleted={panel.onDeleted} />
+        </>
       ) : (
         <Suspense>
           <ChatView

@@ -12,7 +12,7 @@ export { cancelPlanByUser } from "./plans.ts";
 export { PROCEDURES } from "./procedures/procedures.ts";
 export { ENGINE_EXPORTS, PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
 export { keepReview, keepStage, listReviews, resolveHunk, reviewDiff } from "./reviews/reviews.ts";
-export { undoReview } from "./reviews/undo.ts";
+export { acceptUndo, bringBack, undoReview, undoSteps } from "./reviews/undo.ts";
 export type { Tools } from "./tools/index.ts";
 export type { Tool } from "./tools/tool.ts";
 export { abortChat, deleteConversation, startChat } from "./turn/chats.ts";

@@ -30,7 +30,6 @@ import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
 import { metaFolder, metaPath } from "./meta.ts";
-import { acceptReview } from "./names.ts";
 import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside, withoutLinks } from "./paths.ts";
 import { watchFolder, type ReportingWatch } from "./changes/watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
@@ -286,7 +285,7 @@ export class Workspace {
   noteUserSave(rel: string): void {
     const file = withoutLinks(this.root, rel);
     try {
-      acceptReview(this, file);
+      this.db.resolveReview(file);
     } catch (error) {
       console.error(`[workspace] the review of ${file} stays open`, error);
     }

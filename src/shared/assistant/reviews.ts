@@ -1,8 +1,6 @@
 /** A changed file that waits for the user to keep or undo the change. */
 export interface PendingReview {
   path: string;
-  /** The path that the file had before the change moved it. */
-  movedFrom?: string;
   /** False for a file that the change created. */
   baselineExists: boolean;
   deleted: boolean;
@@ -31,6 +29,16 @@ export interface ReviewDiff {
   added: number;
   removed: number;
   hunks: ReviewHunk[];
+}
+
+/** An undo, of whole changes or of one passage, or the return of what one had undone. Its id takes it back. */
+export interface UndoStep {
+  id: string;
+  kind: "undo" | "passage" | "return";
+  paths: string[];
+  createdAt: string;
+  /** Whether the user has done nothing since that shows that it was meant. */
+  isOffered: boolean;
 }
 
 /** The files whose changes are offered for review: what a video is made of, and the sources of components. */

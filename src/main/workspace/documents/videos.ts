@@ -213,7 +213,8 @@ export function updateVideoUIState(workspace: Workspace, slug: string, patch: Pa
   });
 }
 
-function patchBaseline({ db }: Workspace, path: string, patch: Json): void {
+/** Accepts a part of a pending change of a JSON document. */
+export function patchBaseline({ db }: Workspace, path: string, patch: Json): void {
   const review = db.getReview(path);
   if (!review?.baselineExists) return;
   try {
