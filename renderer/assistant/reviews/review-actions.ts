@@ -26,18 +26,17 @@ export const takeBackLabel = ({ kind }: UndoStep): string => (kind === "return" 
 
 const LIST = new Intl.ListFormat("en-AU");
 
-/** As "Undone: changes to script, video and 12 files". */
+/** As "Undone in tides: script, video and 12 files". */
 export function describeStep({ paths, kind }: UndoStep): string {
-  const stageOf = (path: string) => {
-    const owner = stageForPath(path);
-    return owner?.slug ? stageLabel(owner.stage).toLowerCase() : null;
-  };
-  const stages = new Set(paths.map(stageOf).filter((stage) => stage !== null));
-  const others = paths.filter((path) => !stageOf(path));
+  const owners = paths.map(stageForPath).filter((owner) => owner?.slug);
+  const videos = [...new Set(owners.map((owner) => owner!.slug!))];
+  const stages = [...new Set(owners.map((owner) => stageLabel(owner!.stage).toLowerCase()))];
+  const others = paths.filter((path) => !stageForPath(path)?.slug);
   const files =
     others.length > 1 ? plural(others.length, "file") : others.map((path) => path.split("/").at(-1)!);
-  const change = kind === "passage" ? "a change" : "changes";
-  return `${kind === "return" ? "Brought back" : "Undone"}: ${change} to ${LIST.format([...stages].concat(files))}`;
+  const place = videos.length > 0 ? ` in ${LIST.format(videos)}` : "";
+  const part = kind === "passage" ? "part of " : "";
+  return `${kind === "return" ? "Brought back" : "Undone"}${place}: ${part}${LIST.format(stages.concat(files))}`;
 }
 
 /** The undos that can be taken back, the oldest first. */

@@ -9,7 +9,8 @@ import { reply, startLocalService, toolCall, type LocalService } from "../../../
 import type { ChatMessage } from "../../shared/assistant/chat.ts";
 import { signIn } from "../service/testing/sign-in.ts";
 import { recordBaseline } from "./reviews/recording.ts";
-import { keepReview, listReviews } from "./reviews/reviews.ts";
+import { listReviews } from "./reviews/reviews.ts";
+import { keepReview } from "./reviews/undo.ts";
 import { runTurn, userSays } from "./testing/chat.ts";
 import { demoWorkspace, type DemoWorkspace } from "./testing/workspace.ts";
 

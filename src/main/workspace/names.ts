@@ -28,7 +28,7 @@ export function namingTexts(workspace: Workspace): Map<string, string> {
 
 /**
  * Whether a file's text uses another: by its path from the workspace's top or from the file's own folder. Of a picture or
- * a sound the bare name is enough, because a component may put the path together. A storyboard also names components
+ * a sound the path's end is enough, because a component may put the path together. A storyboard also names components
  * that are yet to be written, so only timelines and code use them.
  */
 export function isNamedIn([file, text]: readonly [string, string], path: string): boolean {
@@ -37,16 +37,21 @@ export function isNamedIn([file, text]: readonly [string, string], path: string)
   if (isScript && !isCode(file) && posix.basename(file) !== "video.json") return false;
   const target = path.replace(SCRIPT_ENDING, "");
   const name = posix.basename(target);
-  if (!text.includes(name) && !text.includes(encodeURI(name))) return false;
+  if (!text.includes(name) && !text.includes(asAddress(name))) return false;
+
+  const beside = posix.relative(posix.dirname(file), target);
   const isMedia = !isScript && !isTracked(path) && name.includes(".");
-  const written = text.replaceAll(encodeURI(target), target).replaceAll(encodeURI(name), name);
-  return written.split(/["'`()\n]/).some((part) => {
-    const other = part.replace(SCRIPT_ENDING, "");
-    if (`/${other}`.endsWith(`/${target}`)) return true;
-    if (isMedia && (other === name || other.endsWith(`}/${name}`))) return true;
-    return (!isScript || other.startsWith(".")) && posix.join(posix.dirname(file), other) === target;
-  });
+  const ends = isMedia ? path.split("/").map((_, index, names) => names.slice(index).join("/")) : [];
+  const shorter = [beside.startsWith("../") ? beside : `./${beside}`, ...ends];
+  // After a folder of another name, the end of a path is that of another file.
+  const written = `(?<![\\w.-])(${oneOf([target])})|(?<![\\w.-]|[^}"'\`]/)(${oneOf(shorter)})`;
+  return new RegExp(`(${written})${isScript ? "(?![\\w-]|\\.(?![jt]sx?\\b))" : ""}`).test(text);
 }
+
+const oneOf = (paths: readonly string[]): string =>
+  [...paths, ...paths.map(asAddress)].map(RegExp.escape).join("|");
+
+const asAddress = (path: string): string => encodeURI(path).replaceAll(/[#?]/g, encodeURIComponent);
 
 /** The text of a file, and of all code that it names, directly or through others. */
 export function usedTexts(workspace: Workspace, path: string): [file: string, text: string][] {

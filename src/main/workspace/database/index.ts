@@ -286,7 +286,7 @@ export class WorkspaceDb {
   }
 
   /** Notes what files hold, all or none, just before an undo changes them. */
-  noteUndone(kind: UndoStep["kind"], files: readonly UndoneFile[]): void {
+  noteUndone(kind: UndoStep["kind"] | "keep", files: readonly UndoneFile[]): string {
     const [step, now] = [randomUUID(), timestamp()];
     this.transaction(() => {
       this.run("DELETE FROM undone WHERE julianday(created_at) < julianday('now') - ?", UNDONE_DAYS);
@@ -295,23 +295,38 @@ export class WorkspaceDb {
         insert.run(step, kind, path, baseline, Number(baselineExists), file, conversationId, now);
       }
     });
+    return step;
   }
 
   /** The oldest first. */
   undoSteps(): Omit<UndoStep, "isOffered">[] {
-    const sql = `SELECT step AS id, kind, created_at AS createdAt, json_group_array(path ORDER BY rowid) AS paths
-      FROM undone GROUP BY step ORDER BY min(rowid)`;
-    return this.all<Omit<UndoStep, "paths"> & { paths: string }>(sql).map((step) => ({
+    const sql = `SELECT step AS id, kind, created_at AS createdAt, json_group_array(CAST(path AS TEXT) ORDER BY rowid) AS paths
+      FROM undone WHERE kind <> 'keep' AND julianday(created_at) >= julianday('now') - ?
+      GROUP BY step ORDER BY min(rowid)`;
+    return this.all<Omit<UndoStep, "paths"> & { paths: string }>(sql, UNDONE_DAYS).map((step) => ({
       ...step,
       paths: JSON.parse(step.paths) as string[],
     }));
   }
 
-  undoneFiles(step: string): UndoneFile[] {
-    return this.all<Stored<UndoneFile>>(
-      `SELECT ${CONTENT} FROM undone WHERE step = ? ORDER BY rowid`,
-      step,
-    ).map(withContent);
+  undoneFiles(step: string): (UndoneFile & { step: string })[] {
+    return this.undone("step = ? ORDER BY rowid", step);
+  }
+
+  /** What a file of `undonePaths` held last. */
+  lastUndone(path: string): (UndoneFile & { step: string }) | undefined {
+    return this.undone("path = ? AND baseline_exists = 1 ORDER BY rowid DESC LIMIT 1", path)[0];
+  }
+
+  /** The files of which an earlier content is noted. */
+  undonePaths(): string[] {
+    const sql = "SELECT DISTINCT CAST(path AS TEXT) AS path FROM undone WHERE baseline_exists = 1";
+    return this.all<{ path: string }>(sql).map(({ path }) => path);
+  }
+
+  private undone(which: string, value: string): (UndoneFile & { step: string })[] {
+    const sql = `SELECT ${CONTENT}, step FROM undone WHERE ${which}`;
+    return this.all<Stored<UndoneFile & { step: string }>>(sql, value).map(withContent);
   }
 
   forgetUndone(step: string, file: string): void {
