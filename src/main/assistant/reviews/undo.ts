@@ -67,9 +67,9 @@ export function undoSteps({ db }: Workspace): UndoStep[] {
 }
 
 /** Offers the last undo no longer. It can still be taken back. */
-export function acceptUndo({ db }: Workspace): void {
-  const last = db.undoSteps().at(-1);
-  if (last) db.setValue(ACCEPTED, last.id);
+export function acceptUndo(workspace: Workspace): void {
+  const last = undoSteps(workspace).at(-1);
+  if (last?.isOffered) workspace.db.setValue(ACCEPTED, last.id);
 }
 
 /** Gives files other contents, and returns their paths. What they hold is noted first: it may stop half way. */

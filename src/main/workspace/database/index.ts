@@ -292,7 +292,7 @@ export class WorkspaceDb {
       this.run("DELETE FROM undone WHERE julianday(created_at) < julianday('now') - ?", UNDONE_DAYS);
       const insert = this.db.prepare("INSERT INTO undone VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
       for (const { path, baseline, baselineExists, file, conversationId } of files) {
-        insert.run(step, kind, path, baseline, Number(baselineExists), file, conversationId, now);
+        insert.run(step, kind, path, Number(baselineExists), file, conversationId, now, baseline);
       }
     });
     return step;

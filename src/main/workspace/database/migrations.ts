@@ -147,11 +147,11 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
         step TEXT NOT NULL,
         kind TEXT NOT NULL,
         path TEXT NOT NULL,
-        baseline TEXT NOT NULL,
         baseline_exists INTEGER NOT NULL,
         file TEXT,
         conversation_id TEXT,
         created_at TEXT NOT NULL,
+        baseline TEXT NOT NULL, -- the last, so that listing the steps reads past no text
         PRIMARY KEY (step, path)
       );
     `,
