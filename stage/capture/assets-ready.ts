@@ -14,7 +14,9 @@ export async function assetsReady(timeoutMs: number): Promise<void> {
   }
   await document.fonts.ready;
   if (redrawForFonts()) return assetsReady(timeoutMs);
-  await picturesReady(shownPictures(), timeoutMs);
+  // For a picture that fails, a component may show another one, which may fail as well.
+  for (let tries = 0; tries < 3 && (await picturesReady(shownPictures(), timeoutMs)); tries++)
+    await drawnToTheEnd();
 }
 
 /**

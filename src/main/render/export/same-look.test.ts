@@ -129,7 +129,8 @@ const COMPONENTS = {
           .card:hover { background: #d00 url(hover.png) }
           .other { background: url(other.png) }\`}</style>
         <div className="card">Card</div>
-        {isMissing ? "No photo" : <img src={staticFile("assets/none.jpg")} onError={() => setMissing(true)} />}
+        {isMissing ? <>No photo <img src={staticFile("assets/stand-in.jpg")} width={200} /></> :
+          <img src={staticFile("assets/none.jpg")} onError={() => setMissing(true)} />}
       </AbsoluteFill>;
     }`,
   Suspended: `const Late = lazy(() => new Promise((resolve) => setTimeout(resolve, 100, { default: () => <h1>Here</h1> })));
@@ -156,6 +157,9 @@ beforeAll(async () => {
   });
   await runFfmpeg({
     args: ["-f", "lavfi", "-i", "color=orange:s=64x64", "-frames:v", "1", site.file("assets/photo.jpg")],
+  });
+  await runFfmpeg({
+    args: ["-f", "lavfi", "-i", "color=red:s=6000x4000", "-frames:v", "1", site.file("assets/stand-in.jpg")],
   });
 });
 afterAll(() => site[Symbol.asyncDispose]());

@@ -118,7 +118,7 @@ test("opens by keyboard, skips what can't be chosen, and leaves the field its ke
   await press("r", "ArrowRight");
   expect(await shown()).toContain("Trip\n/films/Trip");
   await press("Enter");
-  expect(chosen).toEqual(["Trip"]);
+  await expect.poll(() => chosen).toEqual(["Trip"]);
   expect(await shown()).toEqual([]);
   expect(await window.evaluate("[document.activeElement.id, field.value]")).toEqual(["field", "abc"]);
 });
@@ -149,7 +149,7 @@ test("a text field has a menu of its own, which cuts and pastes", async () => {
 
 test("its keys work in a text field, which keeps typing, Space and the editing keys", async () => {
   await press("Ctrl+o", "x", " ");
-  expect(chosen).toEqual(["Open"]);
+  await expect.poll(() => chosen).toEqual(["Open"]);
   expect(await window.evaluate("field.value")).toBe("x ");
 });
 
