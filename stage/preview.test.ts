@@ -71,8 +71,8 @@ test("answers a load, seeks within the video, and reports a fault once until its
     video([[{ component: "components/Odd.tsx", frames: 50 }]], [SMALL]),
   );
   await stage.send({ type: "update", manifest });
-  await stage.received(({ type }) => type === "errorGone");
-  await stage.received(({ type }) => type === "error");
+  const again = await stage.received(({ type }) => type === "error");
+  expect(again.map(({ type }) => type)).toContain("errorGone");
 });
 
 test("skips a module that hung the page, until a new version of it comes", async () => {
