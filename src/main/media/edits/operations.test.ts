@@ -10,6 +10,7 @@ import { analyzeMedia, mediaHooks, runMediaOperation, type OperationRequest } fr
 import { folderOfSources } from "../testing/sources.ts";
 import { parseSilence } from "./analyze.ts";
 
+const LOGO = "color=red:s=32x32:r=10:d=0.5,format=rgba,geq=r=255:g=0:b=0:a='if(lt(X,16),255,0)'";
 const GREEN = "color=0x00b000:s=1280x720:r=5:d=0.4,format=rgb24";
 const root = await folderOfSources({
   // Its 20 frames show their numbers.
@@ -48,11 +49,8 @@ const root = await folderOfSources({
     "-c:v",
     "libx265",
   ],
-  "logo.mov": [
-    "color=red:s=32x32:r=10:d=0.5,format=rgba,geq=r=255:g=0:b=0:a='if(lt(X,16),255,0)'[v]",
-    "-c:v",
-    "qtrle",
-  ],
+  "logo.mov": [`${LOGO}[v];sine=d=0.5[a]`, "-c:v", "qtrle"],
+  "logo.gif": [`${LOGO},split[one][other];[one]palettegen[palette];[other][palette]paletteuse[v]`],
   "squeezed.mp4": ["testsrc=s=64x48:r=10:d=1,setsar=2[v]"],
   "surround.mkv": [
     "testsrc=s=32x32:r=10:d=1[v];aevalsrc=0.1*sin(999*t)|0|0|0|0|0:c=5.1(side):d=1,asetnsamples=1536[a]",
@@ -102,6 +100,7 @@ describe("every operation gives a file that plays", () => {
   test.for<[Edit, string, string, number | null]>([
     [{ operation: "trim", input: TALL, end: 0.6 }, "video/Tall _final_-trim.mov", "h264 48x96", 0.6],
     [{ operation: "trim", input: CLIP, start: 1 }, "chosen/trim.flac", "flac", 1],
+    [{ operation: "trim", input: "assets/logo.gif" }, "video/logo-trim.webm", "vp9 32x32", 0.5],
     [{ operation: "trim", input: SONG, end: 1, fast: true }, "audio/song-trim.mp3", "mp3, png 33x33", 1],
     [
       { operation: "trim", input: "assets/camera.mp4", fast: true },
@@ -121,6 +120,12 @@ describe("every operation gives a file that plays", () => {
       { operation: "replace_audio", input: GIF, audio: SONG },
       "video/odd-new-audio.mp4",
       "h264 160x120, aac",
+      1,
+    ],
+    [
+      { operation: "concat", inputs: ["assets/logo.mov", "assets/logo.gif"] },
+      "video/logo-joined.webm",
+      "vp9 32x32, opus",
       1,
     ],
     [{ operation: "concat", inputs: [GIF, CLIP, TALL] }, "video/odd-joined.mp4", "h264 160x120, aac", 4],
@@ -348,6 +353,14 @@ test.each(["logo.webm", "logo.mov", "logo.mkv"])("see-through footage stays so i
   const still = await edit({ operation: "convert", input: path, format: "png" });
   const { data } = await sharp(inRoot(still.path)).raw().toBuffer({ resolveWithObject: true });
   expect([data.length, data[3], data[31 * 4 + 3]]).toEqual([32 * 32 * 4, 255, 0]);
+});
+
+test("see-through footage is on black when it is joined with other footage", async () => {
+  const { path } = await edit({ operation: "concat", inputs: ["assets/logo.mov", "assets/green.mp4"] });
+  const still = await edit({ operation: "convert", input: path, format: "png" });
+  const pixels = await sharp(inRoot(still.path)).removeAlpha().raw().toBuffer();
+  expect(pixels[0]).toBeGreaterThan(200);
+  expect(pixels[31 * 3]).toBeLessThan(30);
 });
 
 test("edits that run at the same time get a name each", async () => {

@@ -9,14 +9,18 @@ import { short } from "./commands/arguments.ts";
 import type { ResolvedInput } from "./inputs.ts";
 import { OperationError } from "./operation-error.ts";
 
-/** The workspace path of an operation's result: the wanted one, checked, or else a free one named after the source. */
+/**
+ * The workspace path of an operation's result: the wanted one, checked, or else a free one named after the source, in
+ * a format that can be see-through where the footage is.
+ */
 export function chooseOutput(
   root: string,
   op: MediaOperation,
   inputs: readonly ResolvedInput[],
   wanted: string,
+  isSeeThrough = false,
 ): string {
-  const { kind, ext, suffix } = defaultOutput(op, inputs);
+  const { kind, ext, suffix } = defaultOutput(op, inputs, isSeeThrough);
   const source = inputs[0]!;
   if (wanted)
     return checkOutput(root, wanted, op.operation === "frames" ? null : allowedKinds(op, kind, source));
@@ -41,10 +45,12 @@ const USUAL_EXT: Readonly<Record<MediaKind, string>> = { video: "mp4", audio: "w
 function defaultOutput(
   op: MediaOperation,
   inputs: readonly ResolvedInput[],
+  isSeeThrough: boolean,
 ): { kind: MediaKind; ext: string; suffix: string } {
   const { abs, info } = inputs[0]!;
   const own = extOf(abs);
-  const like = (kind: MediaKind, suffix: string, ext = kindOfExt(own) === kind ? own : USUAL_EXT[kind]) => ({
+  const usual = isSeeThrough ? { ...USUAL_EXT, video: "webm" } : USUAL_EXT;
+  const like = (kind: MediaKind, suffix: string, ext = kindOfExt(own) === kind ? own : usual[kind]) => ({
     kind,
     ext,
     suffix,
@@ -61,7 +67,7 @@ function defaultOutput(
       return like("video", op.mode === "mix" ? "mixed" : "new-audio");
     case "concat":
       return inputs.some((input) => input.info.hasVideo)
-        ? like("video", "joined", "mp4")
+        ? like("video", "joined", usual.video)
         : like("audio", "joined");
     case "speed":
       return like(timed, `${short(op.factor)}x`);

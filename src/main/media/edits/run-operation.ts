@@ -39,13 +39,14 @@ export const runMediaOperation = ({
   runJob(signal, async (signal) => {
     const inputs = await resolveInputs(root, operationInputs(op));
     const wanted = output.trim();
-    const choose = () => chooseOutput(root, op, inputs, wanted);
+    const usual = chooseOutput(root, op, inputs, wanted);
+    const seeThrough = await findSeeThrough(op, inputs, extOf(usual), signal);
+    const choose = () => chooseOutput(root, op, inputs, wanted, seeThrough !== undefined);
     const chosen = choose();
     const isFolder = op.operation === "frames";
     const rename = wanted ? undefined : choose;
     const made = await produceNew({ root, rel: chosen, rename, isFolder }, async (output, workFile) => {
       const measurement = op.operation === "audio_clean" ? await measure(op, inputs[0]!, signal) : undefined;
-      const seeThrough = await findSeeThrough(op, inputs, extOf(output), signal);
       const files = { inputs, output, workFile };
       const { passes, duration } = buildOperation(op, { ...files, measurement, seeThrough });
       let stderr = "";

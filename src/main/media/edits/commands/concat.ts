@@ -35,6 +35,8 @@ export function concat(op: Operation<"concat">, context: BuildContext): Build {
       : ["anullsrc=r=48000:cl=stereo", `atrim=0:${short(durations[index]!)}`];
     const picture = [
       ...screenFilters(input),
+      // On black, or what had been made invisible would come back.
+      ...when(input.footage?.alpha && !seeThrough, "format=gbrap,premultiply=inplace=1"),
       `scale=${box}:force_original_aspect_ratio=decrease:flags=lanczos`,
       ...when(seeThrough, "format=yuva420p"),
       `pad=${box}:(ow-iw)/2:(oh-ih)/2${border},setsar=1`,

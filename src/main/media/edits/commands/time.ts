@@ -77,7 +77,7 @@ export function loop(op: Operation<"loop">, context: BuildContext): Build {
   if (!op.count && !op.duration) throw new OperationError("Give count (total plays) or duration (seconds).");
   const duration = op.duration ?? length * op.count!;
   const repeats = op.duration ? -1 : op.count! - 1;
-  const { source, ext, output, workFile } = context;
+  const { source, ext, output, workFile, seeThrough } = context;
   const repeat = { before: ["-stream_loop", `${repeats}`], after: ["-t", short(duration)] };
   if (!source.info.hasVideo || !source.info.hasAudio)
     return { passes: [edit(context, { cut: repeat })], duration };
@@ -88,7 +88,8 @@ export function loop(op: Operation<"loop">, context: BuildContext): Build {
     ...open(source),
     ...chain("-vf", [...pictureFilters(source), ...whole.video, ...writtenPicture(context)]),
     ...chain("-af", [KEEP_TIMES, ...whole.audio, ...writtenSound(ext)]),
-    ...[...videoCodec(context), "-c:a", "pcm_s16le", "-f", "nut", workFile],
+    // A NUT file has exact times, and Matroska what makes a WebM see-through.
+    ...[...videoCodec(context), "-c:a", "pcm_s16le", "-f", seeThrough ? "matroska" : "nut", workFile],
   ];
   const copied = [
     "-c:v",
