@@ -210,6 +210,12 @@ export interface ProcessedAudioRequest {
   end?: number;
 }
 
+/**
+ * Where the processed stretch ends of which the sound is heard up to `end`: at a whole minute of the file, so that a
+ * clip can change its length without its sound being processed again. The preview and an export then use one file.
+ */
+export const processedUntil = (end: number): number => Math.ceil(end / 60) * 60;
+
 const PROCESSED_PREFIX = ".qx-processed/";
 
 /** The address of processed sound below the workspace's media address. */

@@ -1,4 +1,5 @@
 import { clamp } from "../../src/shared/base/numbers.ts";
+import { processedUntil } from "../../src/shared/clip-audio.ts";
 import { usePlayback, useSceneId } from "../engine/core/index.ts";
 import { AudioElementPlayer } from "../engine/media/audio.tsx";
 import { Audio, Img, Video, type AudioProps, type ImgProps, type VideoProps } from "../engine/media/index.ts";
@@ -35,7 +36,8 @@ function ClipVideo(props: VideoProps) {
   const processed = useProcessedAudio(clipId);
   const shown = { ...props, src: useBackgroundUrl(clipId, src) ?? src };
   // Only the stretch that is played, as an export asks for it: an hour's recording takes half a minute.
-  const sound = muted || playbackRate === 0 ? null : processed(src, { start: startFrom, end: endAtSeconds });
+  const stretch = { start: startFrom, end: processedUntil(endAtSeconds) };
+  const sound = muted || playbackRate === 0 ? null : processed(src, stretch);
   if (sound === null) return <Picture {...shown} />;
   return (
     <>

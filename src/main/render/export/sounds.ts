@@ -1,5 +1,5 @@
 import { originalMediaPath } from "../../../shared/background.ts";
-import { clipAudioByClip } from "../../../shared/clip-audio.ts";
+import { clipAudioByClip, processedUntil } from "../../../shared/clip-audio.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
 import { probeSound } from "../ffmpeg/index.ts";
@@ -38,11 +38,12 @@ export async function encoderSounds(
       audio.push(clip);
       continue;
     }
-    const { mediaStartSeconds: start, mediaEndSeconds: end, ...whole } = clip;
-    const stretch = { ...(start !== undefined && { start }), ...(end !== undefined && { end }) };
+    const { mediaStartSeconds: start = 0, mediaEndSeconds: end, ...whole } = clip;
+    const stretch = end === undefined ? { start } : { start, end: processedUntil(end) };
     const processed = await processClipAudio(workspace.root, { src, settings, ...stretch });
     work.keep(() => holdClipAudio(processed));
-    audio.push({ ...whole, file: processed, format: "wav" });
+    const heard = end === undefined ? {} : { mediaEndSeconds: end - start };
+    audio.push({ ...whole, ...heard, file: processed, format: "wav" });
   }
   return audio;
 }

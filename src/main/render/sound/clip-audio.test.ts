@@ -32,6 +32,8 @@ test("makes one file for equal requests, and another for another stretch or file
   expect(measured).toContain("48000 Hz, mono, s16");
   expect(Number(/max_volume: (\S+) dB/.exec(measured)![1])).toBeCloseTo(20 * Math.log10(0.5) - 20, 0);
 
+  const whole = await processClipAudio(root, { src, settings: quieter });
+  expect(await processClipAudio(root, { src, settings: quieter, start: 0 })).toBe(whole);
   expect(await processClipAudio(root, { ...request, end: 2 })).not.toBe(first);
   fs.utimesSync(voice, new Date(), new Date(2020, 1));
   expect(await processClipAudio(root, request)).not.toBe(first);

@@ -27,7 +27,7 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
   const file = fs.statSync(source);
   if (!file.isFile()) throw new Error(`Not a file: ${src}`);
   const filters = [KEEP_TIMES, ...clipAudioFilters(settings)].join(",");
-  const key = hashString([src, file.size, file.mtimeMs, filters, start ?? "", end ?? ""].join("|"));
+  const key = hashString([src, file.size, file.mtimeMs, filters, start || "", end ?? ""].join("|"));
   const output = path.join(metaFolder(root, "cache", "clip-audio"), `${key}.wav`);
   if (fs.existsSync(output)) {
     touch(output);
