@@ -34,9 +34,12 @@ export function componentPositions(stack: string): StackPosition[] {
   return positions;
 }
 
+/** A number by itself, and not one in a name or an address. */
+const NUMBER = /(?<![\w/.-])-?\d+(\.\d+)?(e[+-]?\d+)?(?!\.?\d|\.\w)/g;
+
 /** The same for problems that differ only in a number, such as one that follows the frame. */
-export const problemKey = ({ kind, module, clipId, message }: StageError): string =>
-  [kind, module, clipId, message.replace(/\d+(\.\d+)?/g, "0")].map((part) => part ?? "").join("|");
+export const problemKey = ({ kind, module, clipId, file, message }: StageError): string =>
+  [kind, module, clipId, file, message.replace(NUMBER, "0")].map((part) => part ?? "").join("|");
 
 // ── When the compiler itself fails ──────────────────────────────────────────────────────────────────────
 

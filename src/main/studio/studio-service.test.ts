@@ -234,6 +234,11 @@ test("finds the line of the source where a component failed, and forgets it once
   session.reportRuntime(report);
   await after(() => write(TITLE, component("Fixed", 'import { ink } from "./ink";')));
   expect(session.diagnostics()).toEqual([]);
+
+  // The stage had stopped, nobody knows over what, and runs again.
+  session.reportRuntime({ kind: "hang", message: "The preview stopped responding." });
+  session.moduleOk(id);
+  expect(session.diagnostics()).toEqual([]);
 });
 
 test("no video lies outside the workspace, nor after its name was refused", async () => {
