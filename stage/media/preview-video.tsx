@@ -22,6 +22,19 @@ const TELLING_EVENTS = [
   "stalled",
 ];
 
+/** What has just been taken off the page, by source: footage that is made anew shows it until its player has a picture. */
+const leaving = new Map<string, HTMLVideoElement | HTMLCanvasElement>();
+
+function drawLast(canvas: HTMLCanvasElement, src: string): void {
+  const last = leaving.get(src);
+  if (!last) return;
+  const [width, height] =
+    last instanceof HTMLVideoElement ? [last.videoWidth, last.videoHeight] : [last.width, last.height];
+  if (width === 0) return; // It never had a picture.
+  Object.assign(canvas, { width, height });
+  canvas.getContext("2d")!.drawImage(last, 0, 0);
+}
+
 /** Footage that plays by itself and is only sent elsewhere when it has drifted away from the video's frame. */
 export function PreviewVideo(props: VideoProps) {
   const { className, muted = false, volume = 1, playbackRate = 1 } = props;
@@ -32,6 +45,7 @@ export function PreviewVideo(props: VideoProps) {
 
   const id = useElementId("preview-video");
   const player = useRef<HTMLVideoElement>(null);
+  const standIn = useRef<HTMLCanvasElement>(null);
   const src = loadedAddress(props.src);
   /** The source whose picture has come. A player first shows the beginning of its file, wherever it is to start. */
   const [shownSrc, setShownSrc] = useState<string>();
@@ -59,6 +73,14 @@ export function PreviewVideo(props: VideoProps) {
       bufferingTracker.forget(id);
     };
   }, [id]);
+  useLayoutEffect(() => {
+    if (standIn.current) drawLast(standIn.current, src);
+    return () => {
+      // oxlint-disable-next-line react/exhaustive-deps -- what is shown at the end
+      leaving.set(src, standIn.current ?? player.current!);
+      setTimeout(() => leaving.delete(src));
+    };
+  }, [src]);
   useEffect(() => {
     const video = player.current!;
     video.volume = clamp(volume, 0, 1);
@@ -66,19 +88,20 @@ export function PreviewVideo(props: VideoProps) {
   }, [volume, playbackRate]);
 
   const isPlayable = unplayableSrc !== src;
+  const isShown = isPlayable && shownSrc === src;
   const look = { className, style: footageStyle(props) };
-  const hidden = isPlayable ? { visibility: "hidden" as const } : { display: "none" };
   return (
     <>
       <video
         {...look}
         ref={player}
         src={src}
-        style={{ ...look.style, ...(shownSrc !== src && hidden) }}
+        style={isShown ? look.style : { display: "none" }}
         muted={muted || playback.muted}
         playsInline
         preload="auto"
       />
+      {isPlayable && !isShown && <canvas {...look} ref={standIn} />}
       {!isPlayable && <UnplayableFootage {...look} src={src} />}
     </>
   );

@@ -1,8 +1,8 @@
 import { isSceneClip, type Clip, type Track, type VideoManifest } from "../../src/shared/schema/manifest.ts";
 
 /**
- * The manifest without the tracks that have these keys. Whatever holds no hidden track stays the same object.
- * Lengths of scenes don't change.
+ * The manifest without what the tracks with these keys hold. Their places stay, and with them the players and the
+ * state of the tracks above. Whatever holds no hidden track stays the same object. Lengths of scenes don't change.
  */
 export function withoutHiddenTracks({
   manifest,
@@ -19,10 +19,10 @@ export function withoutHiddenTracks({
 
 /** A track's key is its id behind those of the scenes around it. */
 function visibleTracks(tracks: Track[], path: string, hidden: ReadonlySet<string>): Track[] {
-  const shown = tracks.filter((track) => !hidden.has(path + track.id));
   return changed(
     tracks,
-    shown.map((track) => {
+    tracks.map((track) => {
+      if (hidden.has(path + track.id)) return { ...track, clips: [] };
       const clips = changed(
         track.clips,
         track.clips.map((clip): Clip => {
@@ -37,4 +37,4 @@ function visibleTracks(tracks: Track[], path: string, hidden: ReadonlySet<string
 }
 
 const changed = <Item>(before: Item[], after: Item[]): Item[] =>
-  before.length === after.length && before.every((item, index) => item === after[index]) ? before : after;
+  before.every((item, index) => item === after[index]) ? before : after;
