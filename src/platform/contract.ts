@@ -204,6 +204,8 @@ export interface HiddenPage extends AsyncDisposable {
   /** The painted page as it stands, through the browser's own screenshot. A small `scale` gives a small picture, fast. */
   capture(format: "png" | "jpeg", options?: { quality?: number; scale?: number }): Promise<Uint8Array>;
   resize(size: Size): Promise<void>;
+  /** Fills `content` from the one file of just that length in the page's own storage. False when there is none. */
+  readStored(content: Uint8Array): Promise<boolean>;
   onConsole(listener: (entry: { level: "log" | "warning" | "error"; text: string }) => void): Unsubscribe;
   /** The page's process has crashed or was ended from outside. */
   onGone(listener: (reason: string) => void): Unsubscribe;
@@ -326,7 +328,8 @@ export interface RawImage extends Size {
 }
 
 export interface Images {
-  decode(source: string | Uint8Array, scale?: Partial<Size>): Promise<RawImage>;
+  /** The colours of a picture that is known to be sRGB needn't be converted, which takes most of the time. */
+  decode(source: string | Uint8Array, options?: Partial<Size> & { isSrgb?: boolean }): Promise<RawImage>;
   /** Both encoders also take pixels of three bytes (no alpha) or of one (grey). */
   png(image: RawImage): Promise<Uint8Array>;
   jpeg(image: RawImage, quality: number): Promise<Uint8Array>;

@@ -90,6 +90,8 @@ function Picture({
       height,
       background: isolated && transparentIsolation ? undefined : "#000",
       opacity: surveying ? 0 : undefined,
+      // What a component fixes stands within the frame, as in the preview, whose frame is scaled.
+      transform: "scale(1)",
       // The engine's own pointer rests in the corner, and what lies there would come out in its style for ":hover".
       pointerEvents: "none",
     };

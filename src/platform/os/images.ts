@@ -6,10 +6,11 @@ sharp.cache(false);
 
 export function createImages(): Images {
   return {
-    async decode(source, scale) {
-      const picture = sharp(source).autoOrient().toColourspace("srgb").ensureAlpha();
+    async decode(source, { isSrgb = false, ...scale } = {}) {
+      const picture = sharp(source, { ignoreIcc: isSrgb }).autoOrient().toColourspace("srgb").ensureAlpha();
       // With one side given, the other follows.
-      if (scale) picture.resize({ ...scale, fit: scale.width && scale.height ? "fill" : "inside" });
+      if (scale.width || scale.height)
+        picture.resize({ ...scale, fit: scale.width && scale.height ? "fill" : "inside" });
       const { data, info } = await picture.raw({ depth: "uchar" }).toBuffer({ resolveWithObject: true });
       return { pixels: data, width: info.width, height: info.height };
     },

@@ -99,6 +99,16 @@ const COMPONENTS = {
       <Video src="assets/film.mp4" startFrom={0.5} playbackRate={0} style={{ height: "50%" }} />
       <Video src="assets/film.mp4" startFrom={1} endAt={1.5} playbackRate={0} style={{ height: "50%" }} />
     </AbsoluteFill>`,
+  // Fixed to the frame, and not to the window.
+  Fixed: `export default () => <AbsoluteFill style={{ background: "#fff" }}>
+      <div style={{ width: "60%", height: 200, margin: 20 * useCurrentFrame(), background: "linear-gradient(90deg, #333 30%, #bbb 30%) fixed" }} />
+      <div style={{ position: "fixed", right: 0, bottom: 0, width: "50%", height: 40, background: "#333" }} /></AbsoluteFill>`,
+  // What is nearer hides what is behind it, in whatever order they are written.
+  Space: `export default () => <AbsoluteFill style={{ background: "#fff", perspective: 900 }}>
+      <div style={{ transformStyle: "preserve-3d", transform: \`rotateY(\${useCurrentFrame() * 70 + 30}deg)\` }}>
+        {[["#8ecae6", 90], ["#fb8500", -90]].map(([background, z]) =>
+          <div key={z} style={{ position: "absolute", inset: "60px 200px auto", height: 200, background, transform: \`translateZ(\${z}px)\` }} />)}
+      </div></AbsoluteFill>`,
   // A photo whose colours are read.
   Photo: `export default () => {
       const [colour, setColour] = useState("#fff");
