@@ -166,7 +166,7 @@ test("draws tracks in their order, whatever the z-index of their clips, and lets
         box(200, "#0f0", { zIndex: -1 }),
         box(150, "#00f"),
         box(100, "#fff", { mixBlendMode: "difference" }),
-        box(50, "#fff", { mixBlendMode: "difference" }),
+        box(50, "#fff", { mixBlendMode: "difference", zIndex: 5 }),
         box(20, "#123456"),
       ],
       [SMALL],
