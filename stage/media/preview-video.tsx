@@ -3,7 +3,7 @@ import { clamp } from "../../src/shared/base/numbers.ts";
 import { usePlayback } from "../engine/core/index.ts";
 import { follow, setSpeed } from "../engine/media/follow.ts";
 import type { VideoProps } from "../engine/media/index.ts";
-import { loadedAddress } from "../engine/media/source.ts";
+import { loadedAddress, recordedAddress } from "../engine/media/source.ts";
 import { useElementId } from "../engine/media/use-registered.ts";
 import { footageStyle, isUnplayable, useFootage } from "../engine/media/video.tsx";
 import { bufferingTracker } from "../view/buffering.ts";
@@ -22,18 +22,22 @@ const TELLING_EVENTS = [
   "stalled",
 ];
 
-/** What has just been taken off the page, by source: footage that is made anew shows it until its player has a picture. */
-const leaving = new Map<string, HTMLVideoElement | HTMLCanvasElement>();
+/** What has just been taken off the page: footage that is made anew shows it until its player has a picture. */
+const leaving: { src: string; last: HTMLVideoElement | HTMLCanvasElement }[] = [];
 
 function drawLast(canvas: HTMLCanvasElement, src: string): void {
-  const last = leaving.get(src);
-  if (!last) return;
+  const found = leaving.findIndex((one) => one.src === src);
+  if (found < 0) return;
+  const { last } = leaving.splice(found, 1)[0]!; // Another player of the same file finds its own.
   const [width, height] =
     last instanceof HTMLVideoElement ? [last.videoWidth, last.videoHeight] : [last.width, last.height];
   if (width === 0) return; // It never had a picture.
   Object.assign(canvas, { width, height });
   canvas.getContext("2d")!.drawImage(last, 0, 0);
 }
+
+/** A player that isn't drawn at all has no picture ready when it is to be seen. */
+const WAITING = { position: "absolute", opacity: 0.001 } as const;
 
 /** Footage that plays by itself and is only sent elsewhere when it has drifted away from the video's frame. */
 export function PreviewVideo(props: VideoProps) {
@@ -74,11 +78,13 @@ export function PreviewVideo(props: VideoProps) {
     };
   }, [id]);
   useLayoutEffect(() => {
-    if (standIn.current) drawLast(standIn.current, src);
+    // The same for every version of the file.
+    const file = recordedAddress(src);
+    if (standIn.current) drawLast(standIn.current, file);
     return () => {
       // oxlint-disable-next-line react/exhaustive-deps -- what is shown at the end
-      leaving.set(src, standIn.current ?? player.current!);
-      setTimeout(() => leaving.delete(src));
+      leaving.push({ src: file, last: standIn.current ?? player.current! });
+      setTimeout(() => leaving.splice(0));
     };
   }, [src]);
   useEffect(() => {
@@ -96,7 +102,7 @@ export function PreviewVideo(props: VideoProps) {
         {...look}
         ref={player}
         src={src}
-        style={isShown ? look.style : { display: "none" }}
+        style={isShown ? look.style : isPlayable ? WAITING : { display: "none" }}
         muted={muted || playback.muted}
         playsInline
         preload="auto"
