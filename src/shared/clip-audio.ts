@@ -211,10 +211,13 @@ export interface ProcessedAudioRequest {
 }
 
 /**
- * Where the processed stretch ends of which the sound is heard up to `end`: at a whole minute of the file, so that a
- * clip can change its length without its sound being processed again. The preview and an export then use one file.
+ * The stretch that is processed for a sound between these seconds of its file: whole minutes, so that a clip can change
+ * its length, and others play what is near, without anything being processed again. The preview and an export share it.
  */
-export const processedUntil = (end: number): number => Math.ceil(end / 60) * 60;
+export const processedStretch = (start: number, end: number) => ({
+  start: Math.floor(start / 60) * 60,
+  end: Math.ceil(end / 60) * 60,
+});
 
 const PROCESSED_PREFIX = ".qx-processed/";
 

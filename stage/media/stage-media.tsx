@@ -1,5 +1,5 @@
 import { clamp } from "../../src/shared/base/numbers.ts";
-import { processedUntil } from "../../src/shared/clip-audio.ts";
+import { processedStretch } from "../../src/shared/clip-audio.ts";
 import { usePlayback, useSceneId } from "../engine/core/index.ts";
 import { AudioElementPlayer } from "../engine/media/audio.tsx";
 import { Audio, Img, Video, type AudioProps, type ImgProps, type VideoProps } from "../engine/media/index.ts";
@@ -35,8 +35,8 @@ function ClipVideo(props: VideoProps) {
   const clipId = useSceneId();
   const processed = useProcessedAudio(clipId);
   const shown = { ...props, src: useBackgroundUrl(clipId, src) ?? src };
-  // Only the stretch that is played, as an export asks for it: an hour's recording takes half a minute.
-  const stretch = { start: startFrom, end: processedUntil(endAtSeconds) };
+  // Only about what is played: an hour's recording takes half a minute.
+  const stretch = processedStretch(startFrom, endAtSeconds);
   const sound = muted || playbackRate === 0 ? null : processed(src, stretch);
   if (sound === null) return <Picture {...shown} />;
   return (
@@ -44,7 +44,7 @@ function ClipVideo(props: VideoProps) {
       <Picture {...shown} muted />
       <AudioElementPlayer
         src={loadedAddress(sound)}
-        time={time - startFrom}
+        time={time - stretch.start}
         playing={playback.playing && time < endAtSeconds - 1 / fps}
         muted={playback.muted}
         volume={clamp(volume, 0, 1)}

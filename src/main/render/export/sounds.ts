@@ -1,5 +1,5 @@
 import { originalMediaPath } from "../../../shared/background.ts";
-import { clipAudioByClip, processedUntil } from "../../../shared/clip-audio.ts";
+import { clipAudioByClip, processedStretch } from "../../../shared/clip-audio.ts";
 import type { VideoManifest } from "../../../shared/schema/browser.ts";
 import type { RenderAudioClip } from "../../../shared/stage-protocol.ts";
 import { probeSound } from "../ffmpeg/index.ts";
@@ -38,12 +38,15 @@ export async function encoderSounds(
       audio.push(clip);
       continue;
     }
-    const { mediaStartSeconds: start = 0, mediaEndSeconds: end, ...whole } = clip;
-    const stretch = end === undefined ? { start } : { start, end: processedUntil(end) };
+    const isPart = mediaEndSeconds < Infinity;
+    const stretch = isPart ? processedStretch(mediaStartSeconds, mediaEndSeconds) : { start: 0 };
     const processed = await processClipAudio(workspace.root, { src, settings, ...stretch });
     work.keep(() => holdClipAudio(processed));
-    const heard = end === undefined ? {} : { mediaEndSeconds: end - start };
-    audio.push({ ...whole, ...heard, file: processed, format: "wav" });
+    const played = isPart && {
+      mediaStartSeconds: mediaStartSeconds - stretch.start,
+      mediaEndSeconds: mediaEndSeconds - stretch.start,
+    };
+    audio.push({ ...clip, ...played, file: processed, format: "wav" });
   }
   return audio;
 }
