@@ -47,12 +47,13 @@ export function fitsCanvas(): boolean {
 const needsScreen = ({ backdropFilter, perspective, transformStyle }: CSSStyleDeclaration) =>
   backdropFilter !== "none" || perspective !== "none" || transformStyle !== "flat";
 
-/** Moves the picture into a canvas, or back onto the page. Returns whether it has moved. */
+/** Moves the picture into a canvas, or back onto the page, with what it has scrolled. Returns whether it has moved. */
 export function standInCanvas(inside: boolean): boolean {
   if (inside === (canvas !== undefined)) return false;
   if (canvas) {
     dot.remove();
-    canvas.replaceWith(picture);
+    document.body.moveBefore(picture, canvas);
+    canvas.remove();
     canvas = undefined;
     return true;
   }
@@ -62,8 +63,8 @@ export function standInCanvas(inside: boolean): boolean {
     hasChanged ||= changedElements.length > 0;
     painted();
   };
-  picture.replaceWith(dot, canvas);
-  canvas.append(picture);
+  picture.before(dot, canvas);
+  canvas.moveBefore(picture, null);
   hasChanged = true;
   return true;
 }

@@ -99,6 +99,13 @@ const COMPONENTS = {
       <Video src="assets/film.mp4" startFrom={0.5} playbackRate={0} style={{ height: "50%" }} />
       <Video src="assets/film.mp4" startFrom={1} endAt={1.5} playbackRate={0} style={{ height: "50%" }} />
     </AbsoluteFill>`,
+  Scrolled: `export default () => {
+      const list = useRef(null);
+      useLayoutEffect(() => { list.current.scrollTop = 300 }, []);
+      return <div ref={list} style={{ width: 640, height: 360, overflow: "hidden", background: "#fff" }}>
+        {["#333", "#bbb"].map((background) => <div key={background} style={{ height: 330, width: 300 + 50 * useCurrentFrame(), background }} />)}
+      </div>;
+    }`,
   // Fixed to the frame, and not to the window.
   Fixed: `export default () => <AbsoluteFill style={{ background: "#fff" }}>
       <div style={{ width: "60%", height: 200, margin: 20 * useCurrentFrame(), background: "linear-gradient(90deg, #333 30%, #bbb 30%) fixed" }} />
