@@ -129,7 +129,7 @@ export const matteClipArgs = (
 const pixelShape = ({ pixelAspect }: Pick<FootageInfo, "pixelAspect">) => `setsar=${pixelAspect}:max=10000`;
 
 /** A filter that takes off the last column or row where H.264 needs an even number; none for even sizes. */
-export const evenSize = (width: number, height: number): string[] =>
+const evenSize = (width: number, height: number): string[] =>
   width % 2 || height % 2 ? [`crop=${width - (width % 2)}:${height - (height % 2)}:0:0`] : [];
 
 /** Keeps grey frames without loss, in Matroska whatever the output's name. */
