@@ -3,9 +3,9 @@ import type { VideoManifest } from "../../src/shared/schema/manifest.ts";
 import type { Script } from "../../src/shared/workspace/script.ts";
 import { STAGE_ROUTINES } from "./stages.ts";
 
-/** Has the stand-in build a video at 10 frames a second, with a scene for each section. */
-function build(script: Partial<Script>): VideoManifest {
-  const scenes = script.sections!.map(({ id }) => ({ id: `scene-${id}`, title: id, sectionIds: [id] }));
+/** Has the stand-in build a video at 10 frames a second, with a scene for each section or for those with these ids. */
+function build(script: Partial<Script>, sceneFor = script.sections!.map(({ id }) => id)): VideoManifest {
+  const scenes = sceneFor.map((id) => ({ id: `scene-${id}`, title: id, sectionIds: [id] }));
   const files: Record<string, string> = {
     "videos/demo/script.json": JSON.stringify(script),
     "videos/demo/storyboard.json": JSON.stringify({ scenes }),
@@ -48,4 +48,10 @@ test("the stand-in lays the user's own voice and picture, without what was cut o
   ];
   expect(clipsOf("narration")).toEqual([...recorded, [0, 14, "voice.mp3", 0], [0, 20, "take.wav", 0]]);
   expect(clipsOf("presenter")).toEqual([...recorded, [14, 20, "cam.webm", 0]]);
+});
+
+test("the stand-in shows every section, also when the storyboard is behind the script", () => {
+  const sections = ["new", "a", "newer"].map((id) => ({ id, speakerId: "me", text: id, durationSeconds: 1 }));
+  const scenes = build({ sections }, ["gone", "a"]).tracks.find(({ id }) => id === "main")!.clips;
+  expect(scenes.map(({ id }) => id)).toEqual(["section-new", "scene-a", "section-newer"]);
 });

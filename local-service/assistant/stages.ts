@@ -167,7 +167,8 @@ function* buildVideo(task: Task): Routine<string> {
   const footage = yield* footageOf(board);
   const script: Script = JSON.parse(yield* read(paths.script));
   const manifest: VideoManifest = JSON.parse(yield* read(paths.manifest));
-  const tracks = tracksOf(script, board, footage, manifest.fps);
+  const scenes = scenesOf(script, board);
+  const tracks = tracksOf(script, { ...board, scenes }, footage, manifest.fps);
   const components = [SCENE_COMPONENT, SOUND_COMPONENT, FOOTAGE_COMPONENT, PRESENTER_COMPONENT].filter(
     (path) => JSON.stringify(tracks).includes(path) && !state.includes(`\n- ${path}: `),
   );
@@ -181,10 +182,30 @@ function* buildVideo(task: Task): Routine<string> {
 
   yield toolCall("validate_video", { video });
   yield toolCall("get_preview_diagnostics", { video });
-  yield toolCall("render_still", { video, clip: board.scenes[0]?.id });
+  yield toolCall("render_still", { video, clip: scenes[0]?.id });
   yield finish(4);
   const filled = tracks.filter(({ clips }) => clips.length > 0).map(({ title }) => title);
-  return `The timeline has ${board.scenes.length} scenes with captions, on these tracks: ${filled.join(", ")}. It validates, and its components compile.`;
+  return `The timeline has ${scenes.length} scenes with captions, on these tracks: ${filled.join(", ")}. It validates, and its components compile.`;
+}
+
+/** The storyboard's scenes without those whose words have been deleted. Each section that is in none gets one. */
+function scenesOf({ sections }: Script, board: Storyboard): Scene[] {
+  const sceneWith = (id: string | undefined) =>
+    scenes.findIndex(({ sectionIds }) => sectionIds.some((one) => one === id));
+  const scenes = board.scenes.filter(
+    ({ sectionIds }) => sectionIds.length === 0 || sections.some(({ id }) => sectionIds.includes(id)),
+  );
+  for (const [index, { id, text }] of sections.entries()) {
+    if (sceneWith(id) >= 0) continue;
+    const added = { id: `section-${id}`, title: text, sectionIds: [id], components: [] };
+    scenes.splice(sceneWith(sections[index - 1]?.id) + 1, 0, {
+      ...added,
+      keyPoint: text,
+      visual: "",
+      onScreenText: "",
+    });
+  }
+  return scenes;
 }
 
 interface Footage {
