@@ -47,6 +47,8 @@ export interface Diagnostic {
   module?: string;
   clipId?: string;
   frame?: number;
+  /** What the assistant is asked to do about it, where that isn't to mend a component. */
+  request?: string;
 }
 
 export interface StudioProcessing {

@@ -11,6 +11,7 @@ import { resolveVideoSettings } from "../../../src/shared/media/video-models.ts"
 import type { ComponentThumbnailResult } from "../../../src/shared/studio-protocol.ts";
 import { fileName } from "../../../src/shared/workspace/files.ts";
 import {
+  isNarrated,
   speakerMode,
   type RecordingSlice,
   type Script,
@@ -149,7 +150,7 @@ function recordedSound(slice: RecordingSlice, speaker: Speaker | undefined, cont
 function ownSound(section: ScriptSection, speaker: Speaker | undefined, context: Context): Sound {
   const { operations, sizes, busy } = context;
   const isManual = speakerMode(speaker) === "manual";
-  const path = fileExists(sizes, section.audio) ? section.audio : undefined;
+  const path = isNarrated(section, (file) => fileExists(sizes, file)) ? section.audio : undefined;
   const voice = speaker?.voiceName || speaker?.name;
   const status = path ? "ready" : isManual ? "import" : "generate";
   const narrate = () => operations.narrate(section.id);

@@ -3,17 +3,20 @@ import { plural } from "../../../src/shared/base/plural.ts";
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
 import { nameOf, type AssetEntry } from "../../../src/shared/workspace/files.ts";
+import { isNarrated } from "../../../src/shared/workspace/script.ts";
 import {
   findMedia,
   mediaItems,
   mediaStatus,
   newMediaItemId,
   patchMedia,
+  type GeneratedBoard,
   type MediaItem,
   type MediaItemKind,
   type Storyboard,
 } from "../../../src/shared/workspace/storyboard.ts";
 import { api } from "../../api.ts";
+import { offerToFitFilm } from "../../assistant/index.ts";
 import { type ScriptWork } from "../../planning/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
@@ -109,17 +112,24 @@ export class MediaWork extends Store<Running> {
   generate(id: string): Promise<boolean> {
     return this.#generateOnce(this.#generatedWith(id), async () => {
       const answer = await this.#board.request(() => api.media.generate(this.#slug, id));
-      if (answer?.result.stillShown) {
-        toast(`The film still shows the earlier “${findMedia(answer.result, id)?.asset.title}”`, {
-          description: "Choose the new file for its clip on the Video tab.",
-          duration: STILL_SHOWN_MS,
-        });
-      }
+      this.#tellIfShown(answer?.result, id);
       return answer;
     });
   }
 
-  narrate(sectionId: string): Promise<boolean> {
+  #tellIfShown(board: GeneratedBoard | null | undefined, id: string): void {
+    if (!board?.stillShown) return;
+    toast(`The film still shows the earlier “${findMedia(board, id)?.asset.title}”`, {
+      description: "Choose the new file for its clip on the Video tab.",
+      duration: STILL_SHOWN_MS,
+    });
+  }
+
+  async narrate(sectionId: string): Promise<void> {
+    if (await this.#narrate(sectionId)) void offerToFitFilm(this.#slug);
+  }
+
+  #narrate(sectionId: string): Promise<boolean> {
     return this.#generateOnce([narrationId(sectionId)], () => this.script.joinNarration(sectionId));
   }
 
@@ -158,36 +168,44 @@ export class MediaWork extends Store<Running> {
       }
     }
     this.set({ ...this.state, batch: false });
-    if (count > 0 && !this.#board.isAbandoned) toast.success(`Generated ${plural(count, "item")}`);
+    if (count === 0 || this.#board.isAbandoned) return;
+    toast.success(`Generated ${plural(count, "item")}`);
+    if (narration.length > 0) void offerToFitFilm(this.#slug);
   }
 
   /** An earlier entry of the run, the assistant or another program may have made its file since. */
   async #generateUnlessDone(entry: MediaEntry): Promise<boolean> {
     const sectionId = entry.kind === "narration" ? sectionIdOf(entry) : null;
-    const generate = () => (sectionId === null ? this.generate(entry.id) : this.narrate(sectionId));
+    const generate = () => (sectionId === null ? this.generate(entry.id) : this.#narrate(sectionId));
     // One that is under way could end unseen while the files are read.
     if (this.#generations.has(entry.id) || this.script.state.some((id) => id === sectionId))
       return generate();
 
     const { board, script } = await this.#readStored();
     await this.#loadFiles();
-    const path =
-      sectionId === null
-        ? findMedia(board, entry.id)?.asset.path
-        : script.sections.find(({ id }) => id === sectionId)?.audio;
-    return this.#exists(path) || generate();
+    const section = script.sections.find(({ id }) => id === sectionId);
+    const isDone = section
+      ? isNarrated(section, (path) => this.#exists(path))
+      : this.#exists(findMedia(board, entry.id)?.asset.path);
+    return isDone || generate();
   }
 
   // ── Importing ─────────────────────────────────────────────────────────────────────────────────────────
 
   attachFile(id: string): void {
-    void this.#run([id], () => this.#board.request(() => api.media.attachFile(this.#slug, id)));
+    void this.#run([id], async () => {
+      const answer = await this.#board.request(() => api.media.attachFile(this.#slug, id));
+      this.#tellIfShown(answer?.result, id);
+      return answer;
+    });
   }
 
   attachNarration(sectionId: string): void {
-    void this.#run([narrationId(sectionId)], () =>
-      this.script.record.request(() => api.media.attachNarration(this.#slug, sectionId)),
-    );
+    void this.#run([narrationId(sectionId)], async () => {
+      const answer = await this.script.record.request(() => api.media.attachNarration(this.#slug, sectionId));
+      if (answer?.result) void offerToFitFilm(this.#slug);
+      return answer;
+    });
   }
 
   addFiles(sceneId: string | null): void {

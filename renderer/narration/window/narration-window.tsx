@@ -4,7 +4,14 @@ import { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import type { NarrationSnapshot, NarrationStep } from "../../../src/shared/narration/session.ts";
 import { api } from "../../api.ts";
 import { SYSTEM_CLOCK } from "../../clock.ts";
-import { AppMenuButton, AudioPlayerProvider, Centered, IconButton, Spinner } from "../../shell/kit/index.ts";
+import {
+  AppMenuButton,
+  AudioPlayerProvider,
+  Centered,
+  IconButton,
+  Spinner,
+  toast,
+} from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { FinishScreen } from "../finish/finish-screen.tsx";
 import { hasTake, Narration, type NarrationScreen } from "../narration.ts";
@@ -53,6 +60,16 @@ function useNarration(slug: string, sectionId: string | undefined): Narration {
     [slug, sectionId],
   );
   useEffect(() => narration.follow(), [narration]);
+  useEffect(
+    () =>
+      api.narration.onProgress(async (event) => {
+        const isSaved = event.slug === slug && event.job === "commit" && event.state === "done";
+        const problem = isSaved && (await api.studio.outdatedNarration(slug).catch(() => null));
+        if (problem)
+          toast(problem.message, { id: "film", description: "Ask the assistant to fit the film." });
+      }),
+    [slug],
+  );
   useEffect(() => onSaveNow(() => narration.saveNow()), [narration]);
   useEffect(() => {
     addEventListener("focus", narration.refresh);

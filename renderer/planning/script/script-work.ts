@@ -1,6 +1,7 @@
 import { plural } from "../../../src/shared/base/plural.ts";
 import type { Script } from "../../../src/shared/workspace/script.ts";
 import { api, ipcErrorMessage } from "../../api.ts";
+import { offerToFitFilm } from "../../assistant/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
@@ -29,7 +30,9 @@ export class ScriptWork extends Store<readonly string[]> {
   }
 
   async narrate(sectionId: string): Promise<void> {
-    if (await this.#narrate(sectionId).catch(toastError)) toast.success("Narration generated");
+    if (!(await this.#narrate(sectionId).catch(toastError))) return;
+    toast.success("Narration generated");
+    void offerToFitFilm(this.slug);
   }
 
   /** Like `narrate`, without notices; a narration that is under way is awaited, not paid for again. */
@@ -42,10 +45,13 @@ export class ScriptWork extends Store<readonly string[]> {
     const speaker = newSpeaker();
     this.record.edit((script) => recastScript({ script, ...recast, newSpeaker: speaker }));
     if (!(await this.record.saved())) return;
-    const changed = `Voice changed to ${recast.to.name}`;
-    if (narrate.length === 0) return void toast.success(changed);
+    await this.#narrateAll(`Voice changed to ${recast.to.name}`, speaker.id, narrate);
+    void offerToFitFilm(this.slug);
+  }
 
-    const notice = { id: `recast:${speaker.id}` };
+  async #narrateAll(changed: string, speakerId: string, narrate: readonly string[]): Promise<void> {
+    if (narrate.length === 0) return void toast.success(changed);
+    const notice = { id: `recast:${speakerId}` };
     for (const [done, sectionId] of narrate.entries()) {
       toast.loading(`Making narration ${done + 1} of ${narrate.length}`, notice);
       try {

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { NEXT_STEP_ICONS, type ChatMessage, type NextStep } from "../../shared/assistant/chat.ts";
 import { FAST_MODEL } from "../../shared/assistant/model-tiers.ts";
 import type { Plan } from "../../shared/assistant/plans.ts";
+import { isReworded } from "../../shared/workspace/script.ts";
 import { mediaItems } from "../../shared/workspace/storyboard.ts";
 import { stageLabel, type StageStatus } from "../../shared/workspace/workflow.ts";
 import { gatewayProvider } from "../service/index.ts";
@@ -112,7 +113,10 @@ const FACTS: readonly ((workspace: Workspace, slug: string) => string | false)[]
   (workspace, slug) => {
     const { sections, recording } = workspace.getScript(slug);
     if (sections.length === 0) return "script empty";
-    const narrated = share(sections, (section) => section.recording || section.audio);
+    const narrated = share(
+      sections,
+      (section) => section.recording || (section.audio && !isReworded(section)),
+    );
     return `script ${sections.length} sections, narration ${narrated}${recording ? " (from the user's own recording)" : ""}`;
   },
   (workspace, slug) => {

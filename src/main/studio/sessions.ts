@@ -65,7 +65,9 @@ export async function diagnosticsFor(
   }
   const session = new StudioSession(workspace, video, () => undefined);
   try {
-    return { live: false, diagnostics: (await session.open()).diagnostics };
+    await session.open();
+    await session.settled();
+    return { live: false, diagnostics: session.diagnostics() };
   } finally {
     await session.dispose();
   }

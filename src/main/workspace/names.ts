@@ -53,9 +53,9 @@ const oneOf = (paths: readonly string[]): string =>
 
 const asAddress = (path: string): string => encodeURI(path).replaceAll(/[#?]/g, encodeURIComponent);
 
-/** The text of a file, and of all code that it names, directly or through others. */
-export function usedTexts(workspace: Workspace, path: string): [file: string, text: string][] {
-  const texts = [...namingTexts(workspace)];
+/** Of all texts that of a file, and of the code that it names, directly or through others. */
+export function usedTexts(all: ReadonlyMap<string, string>, path: string): [file: string, text: string][] {
+  const texts = [...all];
   const used = new Set(texts.filter(([file]) => file === path));
   for (const text of used) {
     for (const other of texts) if (isCode(other[0]) && isNamedIn(text, other[0])) used.add(other);

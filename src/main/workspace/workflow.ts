@@ -3,7 +3,7 @@ import { errorText } from "../../shared/base/errors.ts";
 import { briefSections, isFilled, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
 import { validateVideoFile } from "../../shared/schema/index.ts";
 import { scriptSeconds } from "../../shared/workspace/script-length.ts";
-import { manualNarration, speakerMode } from "../../shared/workspace/script.ts";
+import { isNarrated, manualNarration, speakerMode } from "../../shared/workspace/script.ts";
 import { mediaItems, mediaStatus } from "../../shared/workspace/storyboard.ts";
 import {
   STAGES,
@@ -156,7 +156,9 @@ function storyboardChecks(workspace: Workspace, slug: string): StageCheck[] {
 function mediaChecks(workspace: Workspace, slug: string): StageCheck[] {
   const exists = (rel: string | undefined): boolean => Boolean(rel) && existsInside(workspace.root, rel!);
   const { speakers, sections } = workspace.getScript(slug);
-  const narrated = sections.filter((section) => exists(section.recording?.path) || exists(section.audio));
+  const narrated = sections.filter(
+    (section) => exists(section.recording?.path) || isNarrated(section, exists),
+  );
   const items = mediaItems(workspace.getStoryboard(slug)).filter(({ asset }) => asset.kind !== "component");
   const ready = items.filter(({ asset }) => mediaStatus(asset, exists) === "ready");
   return [

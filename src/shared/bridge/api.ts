@@ -180,6 +180,7 @@ const API_METHODS = {
     reportHang: request("studio:reportHang"),
     moduleOk: request("studio:moduleOk"),
     onUpdate: event("studio:update"),
+    outdatedNarration: request("studio:outdatedNarration"),
     nodePreviews: request("studio:nodePreviews"),
     onNodePreview: event("studio:nodePreview"),
   },

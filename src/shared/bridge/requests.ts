@@ -37,6 +37,7 @@ import type { GeneratedBoard, MediaItem, SceneFrame, Storyboard } from "../works
 import type {
   ComponentSetup,
   ComponentThumbnailResult,
+  Diagnostic,
   StudioChanges,
   StudioSaveResult,
   StudioSnapshot,
@@ -123,7 +124,7 @@ export interface Requests {
   "media:create": (slug: string, sceneId: string | null, item: MediaItem) => Storyboard;
   "media:addFiles": (slug: string, sceneId: string | null) => Storyboard | null;
   "media:addPaths": (slug: string, sceneId: string | null, paths: string[]) => Storyboard;
-  "media:attachFile": (slug: string, assetId: string) => Storyboard | null;
+  "media:attachFile": (slug: string, assetId: string) => GeneratedBoard | null;
   "media:attachNarration": (slug: string, sectionId: string) => Script | null;
   "media:pickVideoInputs": (kind: "video" | "image" | "any", multiple: boolean) => string[];
 
@@ -217,6 +218,8 @@ export interface Requests {
   "studio:errorGone": (error: StageError) => void;
   "studio:reportHang": (module?: string) => void;
   "studio:moduleOk": (module: string) => void;
+  /** What the film lacks of the script's narration. */
+  "studio:outdatedNarration": (slug: string) => Diagnostic | null;
   "studio:nodePreviews": (slug: string, formatId: string, clipIds: string[]) => void;
 
   "render:start": (slug: string, formatId: string) => void;

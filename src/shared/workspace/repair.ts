@@ -33,6 +33,7 @@ const repairSection = (section: ScriptSection): ScriptSection => ({
   ...withValid(section, {
     audio: isText,
     alignment: isText,
+    spoken: isText,
     durationSeconds: Number.isFinite,
     recording: isSlice,
     take: isPlainObject,

@@ -1,3 +1,4 @@
+import { hashString } from "../base/hash.ts";
 import type { WordTiming } from "../transcript.ts";
 
 /** Who says what, section by section. */
@@ -31,6 +32,8 @@ export interface ScriptSection {
   alignment?: string;
   /** Counted from the start of the section's audio. */
   transcript?: WordTiming[];
+  /** `textKey` of what the speaker's voice has said. */
+  spoken?: string;
   /** The slice of the script's recording that this section is. Such a section's words can't be edited. */
   recording?: RecordingSlice;
   /** What the section was before it was unlinked from the recording, so that it can return. */
@@ -83,6 +86,17 @@ export function speakerMode(speaker: Pick<Speaker, "kind" | "voiceId"> | null | 
   return speaker?.kind === "voice" || speaker?.voiceId ? "voice" : "unset";
 }
 
+/** Names a section's text, to tell later whether it has changed. */
+export const textKey = (text: string): string => hashString(text.trim().replaceAll(/\s+/g, " "));
+
+/** Whether a section's voice has said other words than the section has now. */
+export const isReworded = ({ take, spoken, text }: ScriptSection): boolean =>
+  !take && spoken !== undefined && spoken !== textKey(text);
+
+/** Whether a section has a sound of its own that says its words. */
+export const isNarrated = (section: ScriptSection, exists: (path: string) => boolean): boolean =>
+  Boolean(section.audio && exists(section.audio)) && !isReworded(section);
+
 /** The sections that a person has to record, those that are recorded, and of these the ones not yet mastered. */
 export function manualNarration({ script, exists }: { script: Script; exists: (path: string) => boolean }): {
   manual: ScriptSection[];
@@ -95,7 +109,7 @@ export function manualNarration({ script, exists }: { script: Script; exists: (p
   return { manual, recorded, unmastered: recorded.filter(({ take }) => take && !take.masteredAt) };
 }
 
-/** The sections that a batch of narration goes through: the named ones, else all that have no sound yet. */
+/** The sections that a batch of narration goes through: the named ones, else all whose words have no sound yet. */
 export const sectionsToNarrate = ({
   script,
   ids,
@@ -105,8 +119,8 @@ export const sectionsToNarrate = ({
   ids: readonly string[];
   exists: (path: string) => boolean;
 }): ScriptSection[] =>
-  script.sections.filter(({ id, recording, audio }) =>
-    ids.length > 0 ? ids.includes(id) : !recording && !(audio && exists(audio)),
+  script.sections.filter((section) =>
+    ids.length > 0 ? ids.includes(section.id) : !section.recording && !isNarrated(section, exists),
   );
 
 /** Why a batch skips a section; undefined for one that a voice can speak. */

@@ -82,7 +82,7 @@ export interface MediaItem {
   generation?: VideoGeneration;
 }
 
-/** The board with a newly made file. */
+/** The board with an item's new file. */
 export interface GeneratedBoard extends Storyboard {
   /** The item's earlier file, while the film still shows that one. Not stored. */
   stillShown?: string;

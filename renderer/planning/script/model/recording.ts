@@ -9,6 +9,7 @@ export function withoutAudio(section: ScriptSection): ScriptSection {
     alignment: _alignment,
     transcript: _transcript,
     durationSeconds: _seconds,
+    spoken: _spoken,
     ...rest
   } = section;
   return rest;

@@ -1,5 +1,9 @@
 import { countWords } from "../../../../src/shared/base/times.ts";
-import { scriptSeconds, sectionSeconds } from "../../../../src/shared/workspace/script-length.ts";
+import {
+  scriptSeconds,
+  sectionSeconds,
+  spokenSeconds,
+} from "../../../../src/shared/workspace/script-length.ts";
 import type { Script } from "../../../../src/shared/workspace/script.ts";
 
 /** Where a section lies in the narration, in seconds. */
@@ -29,7 +33,7 @@ function timelineOf(script: Script) {
     timings.set(section.id, {
       start,
       end,
-      estimated: !section.recording && section.durationSeconds === undefined,
+      estimated: !section.recording && spokenSeconds(section) === undefined,
     });
   }
   return {

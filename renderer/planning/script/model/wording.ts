@@ -3,12 +3,6 @@ import type { Script } from "../../../../src/shared/workspace/script.ts";
 import type { Recast, RecastImpact } from "./recast.ts";
 import { findSpeaker, speakerName } from "./speakers.ts";
 
-/** The first twelve words of a text. */
-export function clip(text: string): string {
-  const words = text.trim().split(/\s+/);
-  return words.length > 12 ? `${words.slice(0, 12).join(" ")}…` : text.trim();
-}
-
 const listNames = (names: string[]) =>
   names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "this speaker");
 

@@ -1,3 +1,4 @@
+import { excerpt } from "../../../../src/shared/base/excerpt.ts";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
 import {
@@ -18,7 +19,6 @@ import {
 } from "../model/edits.ts";
 import { removeSection } from "../model/recording.ts";
 import type { SpeakerChoice } from "../model/speakers.ts";
-import { clip } from "../model/wording.ts";
 import { newSpeaker, type ScriptWork } from "../script-work.ts";
 
 /** How long a deletion can be taken back. */
@@ -98,7 +98,7 @@ export function sectionActions({ work, select, play, ask }: Tab) {
       if (slice) {
         ask({
           title: "Delete this section?",
-          description: `“${clip(slice.text)}” (${formatSeconds(slice.start)} – ${formatSeconds(slice.end)}) will be cut from your video. Your original recording file isn't changed.`,
+          description: `“${excerpt(slice.text)}” (${formatSeconds(slice.start)} – ${formatSeconds(slice.end)}) will be cut from your video. Your original recording file isn't changed.`,
           confirm: "Delete section",
           run: remove,
         });

@@ -3,6 +3,7 @@ import { memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStor
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
 import {
+  isReworded,
   whyNotNarrated,
   type Script,
   type ScriptSection,
@@ -85,6 +86,17 @@ export const SectionRow = memo(function SectionRow({
                 className={playing ? "text-accent-ink!" : undefined}
               >
                 {playing ? "Playing" : "Play"}
+              </Button>
+            )}
+            {section.audio && isReworded(section) && !hindrance && (
+              <Button
+                size="sm"
+                variant="ghost"
+                icon={<AudioLines />}
+                disabled={narrating}
+                onClick={() => actions.narrate(id)}
+              >
+                Generate narration
               </Button>
             )}
             {step && <RecordingChip step={step} onOpen={() => actions.openNarration(id)} />}

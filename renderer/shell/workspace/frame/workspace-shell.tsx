@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { api } from "../../../api.ts";
 import { AssistantPanel } from "../../../assistant/assistant-panel.tsx";
+import { offerToFitFilm } from "../../../assistant/index.ts";
 import { ComponentPlayer, SplitPane, toast } from "../../kit/index.ts";
 import { ComponentPreview } from "../../../studio/index.ts";
 import { AppHeader } from "./app-header.tsx";
@@ -12,6 +13,13 @@ const playComponent = (path: string) => <ComponentPreview componentPath={path} s
 /** The screen of a window that has a workspace open. */
 export function WorkspaceShell() {
   useEffect(() => api.workspace.onImportFailed((message) => void toast.error(message)), []);
+  useEffect(
+    () =>
+      api.narration.onProgress(({ slug, job, state }) => {
+        if (job === "commit" && state === "done") void offerToFitFilm(slug);
+      }),
+    [],
+  );
   return (
     <ComponentPlayer value={playComponent}>
       <div className="flex h-full flex-col">

@@ -9,15 +9,19 @@ const MAX_DESCRIBED = 12;
 const ask = (...lines: string[]) => requestAssistantMessage({ text: lines.join("\n") });
 
 export function askAssistantToFix(problems: readonly Diagnostic[]): void {
-  if (problems.length === 0) return;
-  ask(
-    problems.length === 1
-      ? "The video preview has a problem. Please fix it:"
-      : `The video preview has ${problems.length} problems. Please fix them:`,
-    ...problems.slice(0, MAX_DESCRIBED).map(describe),
-    "",
-    "Find the cause in the component, fix it, then check with get_preview_diagnostics and a render_still of the affected clip.",
-  );
+  const broken = problems.filter(({ request }) => !request);
+  const repair =
+    broken.length > 0
+      ? [
+          broken.length === 1
+            ? "The video preview has a problem. Please fix it:"
+            : `The video preview has ${broken.length} problems. Please fix them:`,
+          ...broken.slice(0, MAX_DESCRIBED).map(describe),
+          "",
+          "Find the cause in the component, fix it, then check with get_preview_diagnostics and a render_still of the affected clip.",
+        ]
+      : [];
+  ask(...repair, ...problems.flatMap(({ request }) => request ?? []));
 }
 
 export function askAssistantToFixComponent({

@@ -30,6 +30,8 @@ test("the assistant is asked about the worst of many problems, and about what ca
   const text = asked()!;
   expect(text).toContain("has 15 problems");
   expect(text.match(/^- /gm)).toHaveLength(12);
+  askAssistantToFix([problem({ request: "Fit the film." })]);
+  expect(asked()).toBe("Fit the film.");
 
   const ask = (compileError: string | null, runtimeError: string | null) => {
     askAssistantToFixComponent({ componentPath: "components/A.tsx", compileError, runtimeError });

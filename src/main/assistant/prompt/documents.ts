@@ -1,6 +1,7 @@
 /** The focused video's documents as short texts for the model. Free text is clipped, and a broken file throws. */
 import { countWords, formatSeconds, speakingSeconds } from "../../../shared/base/times.ts";
 import {
+  isReworded,
   speakerMode,
   type Script,
   type ScriptSection,
@@ -89,10 +90,8 @@ const sectionLine = (section: ScriptSection, speaker: Speaker | undefined) =>
   `- [${section.id}] ${speaker?.name ?? section.speakerId} (${voiceOf(speaker)}): ` +
   `${clipText(section.text, 800) || "(empty)"} — ${audioNote(section, speaker)}`;
 
-function audioNote(
-  { recording, take, audio, durationSeconds }: ScriptSection,
-  speaker: Speaker | undefined,
-): string {
+function audioNote(section: ScriptSection, speaker: Speaker | undefined): string {
+  const { recording, take, audio, durationSeconds } = section;
   if (recording) {
     return `from the user's recording ${recording.path} at ${slice(recording)} (locked: don't change its words, speaker, or timing)`;
   }
@@ -111,6 +110,7 @@ function audioNote(
       `(${files}) (locked: don't change its words, speaker, or audio)`,
     );
   }
+  if (audio && isReworded(section)) return `to narrate again: its words have changed since ${audio} was made`;
   if (audio) return `narrated ${duration || "duration unknown"} (${audio})`;
   if (speaker?.kind === "manual") {
     return "waiting for the user to record it (Record narration on the Script tab)";

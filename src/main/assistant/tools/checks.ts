@@ -6,7 +6,7 @@ import { validateVideoFile } from "../../../shared/schema/index.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { failure } from "../../media/index.ts";
 import { renderStill } from "../../render/index.ts";
-import { diagnosticsFor } from "../../studio/index.ts";
+import { diagnosticsFor, outdatedNarration } from "../../studio/index.ts";
 import { generatedPath, removeLink, resolveInside, writeFile } from "../../workspace/index.ts";
 import { requireOwnFile } from "../paths.ts";
 import { errorOutput, pictureOutput } from "./model-output.ts";
@@ -32,11 +32,11 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
       const { live, diagnostics } = await diagnosticsFor(workspace, video);
       const problems = diagnostics
         .slice(0, MOST_PROBLEMS)
-        .map(({ severity, source, message, file, line, column, lineText, clipId, frame }) => {
+        .map(({ severity, source, message, file, line, column, lineText, clipId, frame, request }) => {
           return {
             severity,
             kind: source,
-            message,
+            message: request ?? message,
             file,
             line,
             column,
@@ -123,13 +123,15 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
 
   validate_video: tool({
     description:
-      "Check a video's video.json against the manifest schema: tracks, clips, durations and component paths. Run it after every timeline edit.",
+      "Check a video's video.json against the manifest schema: tracks, clips, durations and component paths, and whether its narration is the script's. Run it after every timeline edit.",
     inputSchema: z.object({ video: videoInput }),
     execute({ video }) {
       const { manifest } = videoPaths(video);
       requireOwnFile(workspace.root, manifest);
       const result = validateVideoFile({ manifestPath: resolveInside(workspace.root, manifest) });
-      return result.ok ? { ok: true } : { ok: false, errors: result.errors };
+      if (!result.ok) return { ok: false, errors: result.errors };
+      const outdated = outdatedNarration(workspace, video);
+      return { ok: true, ...(outdated && { warnings: [outdated.request] }) };
     },
   }),
 });

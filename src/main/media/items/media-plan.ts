@@ -9,6 +9,7 @@ import {
   mediaItems,
   newMediaItemId,
   patchMedia,
+  type GeneratedBoard,
   type MediaItem,
   type MediaItemKind,
   type Storyboard,
@@ -16,6 +17,7 @@ import {
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
 import { resolveInside, writeUnasked, type Workspace } from "../../workspace/index.ts";
+import { isShown } from "../generated-files.ts";
 import { itemOn, sceneOn } from "../places.ts";
 
 export interface InVideo {
@@ -85,12 +87,14 @@ export async function attachMediaFile({
   assetId,
   source,
   ...video
-}: InVideo & { assetId: string; source: string }): Promise<Storyboard> {
+}: InVideo & { assetId: string; source: string }): Promise<GeneratedBoard> {
   const [file] = await video.workspace.importMedia([source]);
   if (!file) throw new Error("Choose a photo, image, audio file, or video.");
   const board = video.workspace.getStoryboard(video.slug);
-  itemOn(board, assetId);
-  return save(video, patchMedia(board, assetId, { path: file.path, generatedAt: undefined }));
+  const { path: previous } = itemOn(board, assetId).asset;
+  const saved = save(video, patchMedia(board, assetId, { path: file.path, generatedAt: undefined }));
+  const isStillShown = previous && isShown(video.workspace, video.slug, previous);
+  return { ...saved, ...(isStillShown && { stillShown: previous }) };
 }
 
 /** Copies a recording in and makes it a section's narration, with its own length and no timings yet. */
@@ -109,6 +113,7 @@ export async function attachNarrationFile({
   section.durationSeconds = seconds ? toMilliseconds(seconds) : undefined;
   delete section.alignment;
   delete section.transcript;
+  delete section.spoken;
   workspace.saveScript(slug, script);
   return script;
 }

@@ -4,7 +4,7 @@ import type { Script, ScriptSection } from "../../../shared/workspace/script.ts"
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { existsInside, resolveInside, type Workspace } from "../../workspace/index.ts";
 import { mp3Args, muxArgs } from "../encoding.ts";
-import { narrationPaths, playsTake } from "../session/files.ts";
+import { isFinal, narrationPaths, playsTake } from "../session/files.ts";
 import { CancellableJobs, exclusive, WHOLE_VIDEO } from "../session/jobs.ts";
 import { acceptScriptReview, withSections } from "../session/script.ts";
 import { entryOf, readEntry, readSession, updateSection, writeSession } from "../session/session.ts";
@@ -99,7 +99,7 @@ const sectionsOf = (script: Script, ids: readonly string[]) =>
 
 /** Whether a section plays its take, and has the take's own camera video. */
 const showsTake = (slug: string, section: ScriptSection) =>
-  playsTake(slug, section) && section.take?.video === narrationPaths(slug).section(section.id).finalVideo;
+  playsTake(slug, section) && isFinal(slug, section.id, section.take?.video ?? "");
 
 /** Returns a check that the sections still have the recordings that they have now. */
 function watchRecordings(workspace: Workspace, slug: string, ids: readonly string[]): () => void {
@@ -135,15 +135,15 @@ async function masterSections(finish: Finish, due: readonly ScriptSection[]): Pr
     const paths = narrationPaths(slug).section(section.id);
     const wav = files.stage(paths.mastered);
     await levelSection({ input, output: wav }, level, settings, signal);
-    await runFfmpeg({ args: mp3Args(wav, files.stage(paths.finalAudio)), signal });
+    await runFfmpeg({ args: mp3Args(wav, files.stage(section.audio!)), signal });
     return { section, paths, wav };
   });
 
   const filmed = levelled.filter(({ section }) => showsTake(slug, section));
-  await runStep("video", filmed, async ({ paths, wav }) => {
+  await runStep("video", filmed, async ({ section, paths, wav }) => {
     if (!existsInside(workspace.root, paths.cutVideo)) return;
     const picture = resolveInside(workspace.root, paths.cutVideo);
-    await runFfmpeg({ args: muxArgs(picture, wav, files.stage(paths.finalVideo)), signal });
+    await runFfmpeg({ args: muxArgs(picture, wav, files.stage(section.take!.video!)), signal });
   });
 
   if (due.length === 0) return;

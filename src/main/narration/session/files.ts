@@ -6,10 +6,16 @@ import fs from "node:fs";
 import path from "node:path";
 import { alignmentPathFor } from "../../../shared/transcript.ts";
 import type { ScriptSection } from "../../../shared/workspace/script.ts";
+import { videoPaths } from "../../../shared/workspace/videos.ts";
 import {
+  existsInside,
+  generatedPath,
   isFolderName,
   isLink,
+  isNamedIn,
   leadsInside,
+  MEDIA_FOLDERS,
+  namingTexts,
   resolveInside,
   writeJson,
   type Workspace,
@@ -23,16 +29,18 @@ export function narrationPaths(slug: string) {
     training: `assets/audio/${slug}-narration.wav`,
     section(sectionId: string) {
       const takes = `${folder}/takes/${plainName(sectionId)}`;
-      const finalAudio = `assets/audio/${slug}-${sectionId}.mp3`;
       return {
         takes,
         cutAudio: `${folder}/cut/${sectionId}.wav`,
         cutVideo: `${folder}/cut/${sectionId}.mkv`,
         mastered: `${folder}/cut/${sectionId}.mastered.wav`,
         preview: `${folder}/preview/${sectionId}.wav`,
-        finalAudio,
-        alignment: alignmentPathFor({ audio: finalAudio }),
-        finalVideo: `assets/video/${slug}-${sectionId}.mp4`,
+        /** The section's sound, its timings and its camera video. */
+        final(count = 1) {
+          const name = `${slug}-${sectionId}${count > 1 ? `-${count}` : ""}`;
+          const audio = `assets/audio/${name}.mp3`;
+          return { audio, alignment: alignmentPathFor({ audio }), video: `assets/video/${name}.mp4` };
+        },
         take(takeId: string) {
           const stem = `${takes}/${plainName(takeId)}`;
           return { audio: `${stem}.wav`, video: `${stem}.webm`, transcript: `${stem}.transcript.json` };
@@ -47,9 +55,58 @@ function plainName(id: string): string {
   throw new Error(`The id "${id}" can't be used in a file's name. Change it to letters and digits.`);
 }
 
-/** Whether a section's sound is its committed take, and not a voice's or a file that was attached later. */
-export const playsTake = (slug: string, { id, take, audio }: ScriptSection): boolean =>
-  Boolean(take) && isFolderName(id) && (!audio || audio === narrationPaths(slug).section(id).finalAudio);
+/** Whether a file has a name that the section's sound or camera video gets. */
+export function isFinal(slug: string, sectionId: string, file: string): boolean {
+  const name = `${RegExp.escape(`${slug}-${sectionId}`)}(-\\d+)?`;
+  return (
+    isFolderName(sectionId) && new RegExp(`^assets/(audio/${name}\\.mp3|video/${name}\\.mp4)$`).test(file)
+  );
+}
+
+/**
+ * Whether a section's sound is its committed take, and not a voice's or a file that was attached later. That one may
+ * have any free name, but has no words.
+ */
+export const playsTake = (slug: string, { id, take, audio, alignment, transcript }: ScriptSection): boolean =>
+  Boolean(take) && (!audio || (isFinal(slug, id, audio) && Boolean(alignment ?? transcript)));
+
+/**
+ * Tells of files whether they are needed, but for being the sound of one section: a film plays it, another section has it,
+ * or undoing a change may bring back what is said there. Such a file is neither replaced nor deleted, so a film stays whole
+ * and in step until it is fitted to the section's new sound.
+ */
+export function neededBeside(workspace: Workspace, slug: string, sectionId?: string) {
+  const others = workspace.getScript(slug).sections.filter(({ id }) => id !== sectionId);
+  const texts = namingTexts(workspace).set(videoPaths(slug).script, JSON.stringify(others));
+  return (file: string): boolean =>
+    (!workspace.closed && workspace.db.mayReturn(path.posix.basename(file))) ||
+    texts.entries().some((text) => isNamedIn(text, file));
+}
+
+/** Names for a section's new sound and camera video. The user's own files may have such names, but no timings beside them. */
+export function newFinalFiles(workspace: Workspace, slug: string, sectionId: string) {
+  const { final } = narrationPaths(slug).section(sectionId);
+  const isNeeded = neededBeside(workspace, slug, sectionId);
+  for (let count = 1; ; count += 1) {
+    const files = final(count);
+    const isFree = (file: string) =>
+      !isNeeded(file) && generatedPath(workspace, file, files.alignment) === file;
+    if (isFree(files.audio) && isFree(files.video)) return files;
+  }
+}
+
+/** The files of all takes that a section has had and that nothing needs any more. */
+export function unusedFinalFiles(workspace: Workspace, slug: string, sectionId: string): string[] {
+  const isNeeded = neededBeside(workspace, slug);
+  return workspace
+    .walk(MEDIA_FOLDERS.audio, (file) => isFinal(slug, sectionId, file))
+    .flatMap(({ path: audio }) => {
+      const alignment = alignmentPathFor({ audio });
+      if (!existsInside(workspace.root, alignment)) return [];
+      const video = audio.replace(MEDIA_FOLDERS.audio, MEDIA_FOLDERS.video).replace(/mp3$/, "mp4");
+      return [...(isNeeded(audio) ? [] : [audio, alignment]), ...(isNeeded(video) ? [] : [video])];
+    });
+}
 
 /**
  * Returns the absolute path of a file that is about to be replaced or deleted. The app makes no links in a narration

@@ -15,7 +15,8 @@ const ENTRY: NarrationEntry = {
 };
 const TAKE = { id: "t1", scriptText: RECORDED, recordedAt: "then", video: "one.mp4" };
 const FINAL = "assets/audio/demo-one.mp3";
-const COMMITTED = { text: "As spoken.", audio: FINAL, durationSeconds: 4, take: TAKE };
+const TIMES = "assets/audio/demo-one.alignment.json";
+const COMMITTED = { text: "As spoken.", audio: FINAL, alignment: TIMES, durationSeconds: 4, take: TAKE };
 const KEPT = { status: "kept", committedHash: editsHash({ takeId: "t1", edits: EMPTY_EDITS }) } as const;
 const CUT = { ...EMPTY_EDITS, removed: [1] };
 

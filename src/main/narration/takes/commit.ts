@@ -16,7 +16,7 @@ import { requireSection } from "../../../shared/workspace/script.ts";
 import { probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { existsInside, type Workspace } from "../../workspace/index.ts";
 import { mp3Args, muxArgs, runGraph } from "../encoding.ts";
-import { narrationPaths, removeFiles } from "../session/files.ts";
+import { narrationPaths, neededBeside, newFinalFiles, playsTake, removeFiles } from "../session/files.ts";
 import { beforeQuitting, exclusive } from "../session/jobs.ts";
 import { acceptScriptReview, isManual, withSections } from "../session/script.ts";
 import { readEntry, requireEntry, updateSection } from "../session/session.ts";
@@ -41,11 +41,13 @@ async function commit(workspace: Workspace, slug: string, sectionId: string): Pr
   const before = workspace.getScript(slug);
   const isInScript = before.sections.some(
     (section) =>
-      section.id === sectionId && section.take?.id === take.id && section.audio === paths.finalAudio,
+      section.id === sectionId &&
+      section.take?.id === take.id &&
+      playsTake(slug, section) &&
+      section.audio &&
+      existsInside(workspace.root, section.audio),
   );
-  if (entry.committedHash === committedHash && isInScript && existsInside(workspace.root, paths.finalAudio)) {
-    return before;
-  }
+  if (entry.committedHash === committedHash && isInScript) return before;
 
   const kept = keepSegments({
     words,
@@ -57,25 +59,29 @@ async function commit(workspace: Workspace, slug: string, sectionId: string): Pr
   const segments = take.video ? atFrames(kept) : kept;
   const transcript = remapWords(words, edits, segments);
   using files = new StagedFiles(workspace);
-  const seconds = await cutAndEncode({ workspace, slug, entry, segments, files });
-  fs.writeFileSync(files.stage(paths.alignment), JSON.stringify(alignmentFromWords(transcript), null, 2));
+  const final = newFinalFiles(workspace, slug, sectionId);
+  const seconds = await cutAndEncode({ workspace, slug, entry, segments, files, final });
+  fs.writeFileSync(files.stage(final.alignment), JSON.stringify(alignmentFromWords(transcript), null, 2));
 
   // From here on nothing waits, so what is checked still holds when it is written.
   const script = workspace.getScript(slug);
   const section = requireSection(script, sectionId);
   if (!isManual(script, section)) throw new Error("This section's speaker is no longer a manual speaker.");
   assertCurrent(workspace, slug, entry);
+  // A film may have been built with the section's earlier sound meanwhile.
+  if ([final.audio, final.video].some(neededBeside(workspace, slug, sectionId)))
+    return commit(workspace, slug, sectionId);
   const committed: ScriptSection = {
     ...section,
     text: editedText(words, edits),
-    audio: paths.finalAudio,
-    alignment: paths.alignment,
+    audio: final.audio,
+    alignment: final.alignment,
     transcript,
     durationSeconds: toMilliseconds(seconds ?? transcript.at(-1)?.end ?? 0),
     take: {
       id: take.id,
       scriptText: section.take?.scriptText ?? section.text,
-      ...(take.video && { video: paths.finalVideo }),
+      ...(take.video && { video: final.video }),
       recordedAt: take.recordedAt,
     },
   };
@@ -99,8 +105,9 @@ async function cutAndEncode(job: {
   entry: NarrationEntry;
   segments: readonly TimeRange[];
   files: StagedFiles;
+  final: ReturnType<typeof newFinalFiles>;
 }): Promise<number | null> {
-  const { workspace, slug, entry, segments, files } = job;
+  const { workspace, slug, entry, segments, files, final } = job;
   const paths = narrationPaths(slug).section(entry.sectionId);
   const audio = { input: takeFile(workspace, entry.take.audio), output: files.stage(paths.cutAudio) };
   const webm = entry.take.video && takeFile(workspace, entry.take.video);
@@ -113,9 +120,8 @@ async function cutAndEncode(job: {
         }
       : undefined;
     await runGraph(cutGraph({ segments, audio, camera }));
-    await runFfmpeg({ args: mp3Args(audio.output, files.stage(paths.finalAudio)) });
-    if (camera)
-      await runFfmpeg({ args: muxArgs(camera.output, audio.output, files.stage(paths.finalVideo)) });
+    await runFfmpeg({ args: mp3Args(audio.output, files.stage(final.audio)) });
+    if (camera) await runFfmpeg({ args: muxArgs(camera.output, audio.output, files.stage(final.video)) });
   } catch (error) {
     assertCurrent(workspace, slug, entry); // A discard takes ffmpeg's input away: then that is the reason.
     throw error;

@@ -1,6 +1,6 @@
 import { releaseTake } from "../../../shared/narration/recorded-sections.ts";
 import type { Workspace } from "../../workspace/index.ts";
-import { narrationPaths, playsTake, removeFiles, removeRecordings } from "../session/files.ts";
+import { playsTake, removeFiles, removeRecordings, unusedFinalFiles } from "../session/files.ts";
 import { withSections } from "../session/script.ts";
 import { updateSection } from "../session/session.ts";
 
@@ -9,7 +9,6 @@ import { updateSection } from "../session/session.ts";
  * stays its narration. Files go last: when a document can't be saved, nothing is lost.
  */
 export function discardTake(workspace: Workspace, slug: string, sectionId: string): void {
-  const { finalAudio, alignment, finalVideo } = narrationPaths(slug).section(sectionId);
   const script = workspace.getScript(slug);
   const section = script.sections.find(({ id }) => id === sectionId);
   const finals: string[] = [];
@@ -17,8 +16,7 @@ export function discardTake(workspace: Workspace, slug: string, sectionId: strin
     const { take, ...attached } = section;
     const released = playsTake(slug, section) ? releaseTake(section) : { ...attached, text: take.scriptText };
     workspace.saveScript(slug, withSections(script, [released]));
-    if (section.audio === finalAudio) finals.push(finalAudio, alignment);
-    if (take.video === finalVideo) finals.push(finalVideo);
+    finals.push(...unusedFinalFiles(workspace, slug, sectionId));
   }
   updateSection(workspace, slug, sectionId, () => undefined);
   removeRecordings(workspace, slug, sectionId);

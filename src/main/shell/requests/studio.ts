@@ -3,6 +3,7 @@ import { videoPaths } from "../../../shared/workspace/videos.ts";
 import {
   closeStudioSession,
   openStudioSession,
+  outdatedNarration,
   reloadStudioSession,
   reportHang,
   studioSessionForWindow,
@@ -37,6 +38,9 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"stud
   "studio:errorGone": ({ window }, error) => studioSessionForWindow(window.id)?.errorGone(error),
   "studio:moduleOk": ({ window }, module) => studioSessionForWindow(window.id)?.moduleOk(module),
   "studio:reportHang": ({ window }, module) => reportHang(window.id, module),
+
+  "studio:outdatedNarration": (request, slug) =>
+    outdatedNarration(workspaces.requireNarration(request, slug), slug),
 
   "studio:nodePreviews": (request, slug, formatId, clipIds) =>
     requestNodePreviews({

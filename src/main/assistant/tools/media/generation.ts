@@ -12,6 +12,7 @@ import {
   syncBriefMedia,
 } from "../../../media/index.ts";
 import { narrateSection, recordingKind, transcribeRecording } from "../../../narration/index.ts";
+import { outdatedNarration } from "../../../studio/index.ts";
 import { existsInside } from "../../../workspace/index.ts";
 import { findVideo, noVideo, tool, videoInput, type Refusal, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
@@ -74,7 +75,7 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
         "So are sections of manual speakers, who record their own lines, and sections with no voice or no words; the result lists them, so that you can tell the user. Run it before building the video.",
       inputSchema: z.object({
         video: videoInput,
-        section_ids: ids("The section ids to narrate; empty for every section that has no audio"),
+        section_ids: ids("The section ids to narrate; empty for every section whose words have no audio yet"),
       }),
       async execute({ video: slug, section_ids }) {
         if (!findVideo(workspace, slug)) return noVideo(slug);
@@ -104,12 +105,14 @@ export function generationTools({ workspace, readFiles }: ToolContext, writes: W
               failed.push({ id, ...failure(error) });
             }
           }
-          const message =
+          const outdated = outdatedNarration(workspace, slug);
+          const result =
             generated.length > 0
               ? reread(path, "Audio paths and timings")
               : wanted.length > 0
                 ? "No section was narrated: `failed` and `skipped` say why."
                 : "Nothing needed narrating.";
+          const message = [result, outdated?.request].filter(Boolean).join("\n\n");
           return { ok: failed.length === 0, generated, failed, skipped, message };
         });
       },

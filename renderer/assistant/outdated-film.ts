@@ -1,0 +1,15 @@
+import { api } from "../api.ts";
+import { toast } from "../shell/kit/index.ts";
+import { requestAssistantMessage } from "./requests.ts";
+
+/** Narration may take minutes, and the person may be on another tab by then. */
+const NOTICE_MS = 20_000;
+
+/** After new narration: says what of it the film lacks, and offers to have the film fitted. */
+export async function offerToFitFilm(slug: string): Promise<void> {
+  const id = `film:${slug}`;
+  const problem = await api.studio.outdatedNarration(slug).catch(() => null);
+  if (!problem) return toast.dismiss(id);
+  const onClick = () => requestAssistantMessage({ text: problem.request! });
+  toast(problem.message, { id, duration: NOTICE_MS, action: { label: "Ask the assistant", onClick } });
+}
