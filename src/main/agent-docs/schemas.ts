@@ -191,7 +191,7 @@ const scene = record(["id", "title", "sectionIds", "keyPoint", "visual", "onScre
   notes: string,
   image: generated(string, "Storyboard frame. Use `ostrel frames generate`."),
   imagePrompt: generated(string, "Prompt for the storyboard frame."),
-  imagePlan: generated(string, "Names the plan that a changed prompt was made for."),
+  imagePlan: generated(string, "Tells for how long a changed prompt holds."),
 });
 
 const STORYBOARD_SCHEMA = {

@@ -51,8 +51,9 @@ export interface Scene {
   /** The prompt that the frame was made from. */
   imagePrompt?: string;
   /**
-   * Names the plan for which a person has changed the prompt: with another brief, narration or scene it holds no more.
-   * Empty for a prompt of the app's own, which is always written anew.
+   * "typed" for a prompt that a person has typed, which holds until they empty it. Else it names the plan for which a
+   * note has changed the prompt: with another brief, narration or scene that one holds no more. Empty for a prompt of
+   * the app's own, which is always written anew.
    */
   imagePlan?: string;
 }

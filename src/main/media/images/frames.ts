@@ -12,6 +12,8 @@ import { renderImage } from "./render-image.ts";
 import { FRAMES_FOLDER, noteReplacement } from "./replaced-frames.ts";
 
 const MOST_ATTACHED = 4;
+/** Stands in a plan's place: the prompt is a person's own and holds for every plan. */
+const TYPED = "typed";
 const PROMPT_MODEL = "google/gemini-3.5-flash";
 
 interface FrameRequest {
@@ -108,8 +110,9 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
   const context = { brief, scene, narration, aspectRatio };
   const plan = hashString(buildFramePrompt({ ...context, attached: [] }));
   const change = note?.trim();
+  const isTyped = prompt !== undefined || scene.imagePlan === TYPED;
   // An older prompt tells nothing of its plan. It may hold earlier changes, which a further one shouldn't undo.
-  const holds = scene.imagePlan === undefined ? Boolean(change) : scene.imagePlan === plan;
+  const holds = isTyped || (scene.imagePlan === undefined ? Boolean(change) : scene.imagePlan === plan);
   const own = withoutLegend(prompt ?? (holds ? scene.imagePrompt : undefined) ?? "");
   const base = own || buildFramePrompt({ ...context, before, after, attached });
   const imagePrompt = withLegend(change ? await reviseFramePrompt(base, change) : base, attached);
@@ -125,7 +128,7 @@ async function drawFrame({ workspace, slug, sceneId, prompt, note }: FrameReques
     `${FRAMES_FOLDER}/${slug}/${safeId(sceneId, "scene")}`,
     picture,
   );
-  return { image, imagePrompt, imagePlan: own || change ? plan : "" };
+  return { image, imagePrompt, imagePlan: own && isTyped ? TYPED : own || change ? plan : "" };
 }
 
 const REVISION_RULES = [

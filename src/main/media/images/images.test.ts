@@ -141,15 +141,18 @@ test("a frame that is made again shows the scene as it is now, and keeps what wa
 
   const typed = await draw("A blue whale", { prompt: again.replace("A blue whale", "A grey whale") });
   expect(typed).toBe(again.replace("A blue whale", "A grey whale"));
-  expect(await draw("A blue whale")).toBe(typed);
+  expect(await draw("A red car")).toBe(typed);
   const noted = await draw("A blue whale", { note: "at night" });
   expect(noted).toMatch(/A grey whale[^]*Revised: at night/);
   expect(noted.match(/Attached images/g)).toHaveLength(1);
-  expect(await draw("A blue whale", { prompt: "" })).toBe(again);
+  expect(await draw("A red car")).toBe(noted);
+  // Emptied but for the list of pictures, it is the app's own again.
+  expect(await draw("A blue whale", { prompt: again.slice(again.indexOf("Attached images")) })).toBe(again);
   const { scenes } = workspace.getStoryboard(slug);
   workspace.saveStoryboard(slug, { scenes: [scenes[0]!, scene("2", { visual: "A harbour" })] });
   expect(await draw("A blue whale")).toMatch(/Beat after: .*A harbour/);
   expect(await draw("A red car", { note: "at night" })).toMatch(/A red car[^]*Revised: at night/);
+  expect(await draw("A green tram")).toContain("A green tram");
 });
 
 test("a replaced frame goes only when nothing names it any more", async () => {
