@@ -26,7 +26,7 @@ export class StudioFocus extends Store<FocusState> {
   readonly open = (clipId: string, type: Clip["type"], focusStack = this.state.focusStack): boolean => {
     const before = this.state;
     const after = focusAfterOpen({ focus: { ...before, focusStack }, clipId, type });
-    this.set({ ...before, ...after });
+    this.#goTo(after);
     return focusGoesDeeper({ before, after });
   };
 
@@ -35,13 +35,19 @@ export class StudioFocus extends Store<FocusState> {
     const { focusStack, isolatedClipId } = this.state;
     const focus = { focusStack, isolatedClipId };
     const after = focusAfterLeave({ focus });
-    this.set({ ...this.state, ...after });
+    this.#goTo(after);
     return after !== focus;
   };
 
   /** Back out to a scene, by how many are entered there; 0 is the whole video. */
   readonly leaveTo = (depth: number): void =>
-    this.set({ ...this.state, focusStack: this.state.focusStack.slice(0, depth), isolatedClipId: null });
+    this.#goTo({ focusStack: this.state.focusStack.slice(0, depth), isolatedClipId: null });
+
+  /** The selection doesn't come along to another level: there, the Delete key would mean a clip that is out of sight. */
+  #goTo(focus: TimelineFocus): void {
+    const isSameLevel = focus.focusStack.join() === this.state.focusStack.join();
+    this.set({ ...focus, selectedClipId: isSameLevel ? this.state.selectedClipId : focus.isolatedClipId });
+  }
 
   /** Lets go of what the video doesn't have any more. */
   keepExisting(manifest: VideoManifest): void {

@@ -32,20 +32,29 @@ const manifest = parseVideoManifest({
   ],
 });
 
-test("stepping in and out leads along the video's scenes, and drops what has gone", () => {
+test("stepping in and out leads along the video's scenes, and drops what has gone or is out of sight", () => {
   const focus = new StudioFocus();
   const where = () => {
     const { path, durationInFrames, tracks, outer } = shownLevel(manifest, focus.state);
-    return [path.map(({ title }) => title).join(" > "), durationInFrames, tracks[0]!.id, outer?.title];
+    const trail = path.map(({ title }) => title).join(" > ");
+    return [trail, durationInFrames, tracks[0]!.id, outer?.title, focus.state.selectedClipId];
   };
-  expect(where()).toEqual(["Demo", 70, "low", undefined]);
+  focus.select("s");
+  expect(where()).toEqual(["Demo", 70, "low", undefined, "s"]);
   expect(focus.open("s", "scene")).toBe(true);
-  expect(where()).toEqual(["Demo > s!", 30, "in", "Demo"]);
+  expect(where()).toEqual(["Demo > s!", 30, "in", "Demo", null]);
+  focus.select("d");
   expect(focus.open("d", "component")).toBe(true);
-  expect(where()).toEqual(["Demo > s! > d!", 30, "in", "Demo"]);
+  expect(where()).toEqual(["Demo > s! > d!", 30, "in", "Demo", "d"]);
   expect(focus.leave()).toBe(true);
+  expect(where()).toEqual(["Demo > s!", 30, "in", "Demo", "d"]);
   expect(focus.open("s", "scene")).toBe(false);
+  expect(where()).toEqual(["Demo", 70, "low", undefined, null]);
   expect(focus.leave()).toBe(false);
+  focus.select("d");
+  focus.open("d", "component", ["s"]);
+  expect(where()).toEqual(["Demo > s! > d!", 30, "in", "Demo", "d"]);
+  focus.leaveTo(0);
 
   focus.open("s", "scene");
   focus.select("d");
