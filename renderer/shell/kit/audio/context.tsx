@@ -51,6 +51,7 @@ export function AudioPlayButton({ item, subject, className, ...look }: AudioPlay
   return (
     <IconButton
       variant="solid"
+      toggles
       {...look}
       label={[playing ? "Pause" : "Play", subject].filter(Boolean).join(" ")}
       tooltip=""

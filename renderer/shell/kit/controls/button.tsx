@@ -13,6 +13,8 @@ export interface ButtonProps extends Omit<ComponentPropsWithRef<"button">, "titl
   busy?: boolean;
   /** A toggle that is on or off. */
   pressed?: boolean;
+  /** It goes back and forth, so that each click of a double click counts, whatever its variant. */
+  toggles?: boolean;
   /** Also shown while the button is disabled: then it can say why. */
   tooltip?: TooltipProps["content"];
   tooltipSide?: TooltipProps["side"];
@@ -80,12 +82,14 @@ function BaseButton({
   icon,
   busy,
   pressed,
+  toggles,
   tooltip,
   tooltipSide,
   tooltipStays,
   disabled,
   className,
   children,
+  onClick,
   ...props
 }: ButtonProps & { shape: string }) {
   const inert = disabled && {
@@ -98,11 +102,16 @@ function BaseButton({
   // One that is at work can't be pressed either, but isn't out of reach.
   const faded = disabled && !busy;
   const coloured = variant === "solid" || variant === "danger";
+  // By the second click of a double click, another step's button may lie here: "Approve" of the next stage, or "Stop"
+  // after "Send". That one is neither pressed nor given the keyboard.
+  const isExtra = ({ detail }: MouseEvent) => coloured && !toggles && detail > 1;
   const look = pressed ? PRESSED : faded && coloured ? COLOURLESS : VARIANTS[variant];
   return (
     <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays || disabled}>
       <button
         type="button"
+        onMouseDown={(event) => isExtra(event) && event.preventDefault()}
+        onClick={(event) => (isExtra(event) ? refuse(event) : onClick?.(event))}
         {...props}
         {...inert}
         aria-disabled={disabled || undefined}

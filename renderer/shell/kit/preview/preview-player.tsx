@@ -152,6 +152,7 @@ export const PlayButton = ({ playing, label = "Play", ...button }: PlayButtonPro
   <IconButton
     {...button}
     variant="solid"
+    toggles
     label={playing ? "Pause" : label}
     tooltip=""
     icon={playing ? <Pause className="fill-current" /> : <Play className="translate-x-px fill-current" />}

@@ -120,6 +120,12 @@ test("stages are approved one after the other, down to the last", async () => {
   await page.getByRole("button", { name: "Approve brief" }).click();
   await page.getByText("Script is unlocked.").waitFor();
   await chosen(page, "Script");
+  // The second click of a double click finds the next stage's button under the pointer.
+  await page.getByRole("button", { name: "Approve script" }).hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.bridge.settled();
+  expect(approved).toBe(1);
   await page.getByRole("button", { name: "Approve script" }).click();
   await chosen(page, "Storyboard");
   expect(await page.getByRole("button", { name: "Approve storyboard" }).isDisabled()).toBe(true);
