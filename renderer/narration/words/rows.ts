@@ -30,7 +30,8 @@ export interface Row {
   firstKept: number | undefined;
   /** The silence after it, when that has no chip. */
   hiddenGap: { afterIndex: number; seconds: number } | undefined;
-  tokens: Token[];
+  /** One that has gone only keeps its room. */
+  tokens: (Token & { isGone?: true })[];
 }
 
 export interface EditedTranscript {
@@ -101,6 +102,29 @@ export function layOutRows(sentences: readonly number[][], transcript: EditedTra
       tokens: tokensOf(indices[0]!, indices.at(-1)!),
     };
   });
+}
+
+/** Names a token among all of a take's. */
+export function tokenKey(token: Token): string {
+  switch (token.type) {
+    case "word":
+      return `${token.index}`;
+    case "filler":
+      return `${token.mark.index}`;
+    case "pause":
+      return `after ${token.pause.afterIndex}`;
+    case "edge":
+      return token.side;
+  }
+}
+
+/** Returns the rows with everything still where it was in `before`: chips that have come since are left out. */
+export function keepPlaces(rows: readonly Row[], before: readonly Row[]): Row[] {
+  const tokens = new Map(rows.flatMap((row) => row.tokens.map((token) => [tokenKey(token), token])));
+  return rows.map((row, number) => ({
+    ...row,
+    tokens: before[number]!.tokens.map((token) => tokens.get(tokenKey(token)) ?? { ...token, isGone: true }),
+  }));
 }
 
 export const tenths = (seconds: number) => `${seconds.toFixed(1)}s`;

@@ -1,5 +1,5 @@
 import { Ellipsis, Play } from "lucide-react";
-import { memo, useMemo } from "react";
+import { Fragment, memo, useEffect, useMemo, useState, type MouseEvent } from "react";
 import type { WordTiming } from "../../../src/shared/transcript.ts";
 import { classes, IconButton, Menu, MenuItem, monoClass } from "../../shell/kit/index.ts";
 import { useSelected } from "../../store.ts";
@@ -8,7 +8,16 @@ import type { PlayerState, TakePlayer } from "../player/take-player.ts";
 import { formatClock } from "../texts.ts";
 import { EdgeChip, FillerChip, PauseChip } from "./chips.tsx";
 import { fillerIndices, type EdgeSide } from "./marks.ts";
-import { layOutRows, sentencesOf, tenths, type EditedTranscript, type Row, type Token } from "./rows.ts";
+import {
+  keepPlaces,
+  layOutRows,
+  sentencesOf,
+  tenths,
+  tokenKey,
+  type EditedTranscript,
+  type Row,
+  type Token,
+} from "./rows.ts";
 
 /** What the editor reports. Seconds that are left out mean "as it was recorded", or "automatic". */
 export interface WordEditing {
@@ -27,9 +36,11 @@ interface Owners {
 
 export function TranscriptEditor({ words, editing, player, ...marks }: EditedTranscript & Owners) {
   const sentences = useMemo(() => sentencesOf(words), [words]);
+  const rows = layOutRows(sentences, { words, ...marks });
+  const [before, aim] = useAim(rows);
   return (
-    <ol aria-label="Transcript" className={classes(cardClass, "p-1.5")}>
-      {layOutRows(sentences, { words, ...marks }).map(({ time, ...row }, number) => (
+    <ol aria-label="Transcript" onClickCapture={aim} className={classes(cardClass, "p-1.5")}>
+      {(before ? keepPlaces(rows, before) : rows).map(({ time, ...row }, number) => (
         <SentenceRow
           key={number}
           time={formatClock(time)}
@@ -43,6 +54,29 @@ export function TranscriptEditor({ words, editing, player, ...marks }: EditedTra
     </ol>
   );
 }
+
+/**
+ * Returns the rows as they were when the pointer first clicked a word, until it leaves the words. Meanwhile nothing
+ * moves, so that another click on the same place takes the first one back.
+ */
+function useAim(rows: Row[]) {
+  const [before, setBefore] = useState<Row[]>();
+  const isAimed = before !== undefined;
+  useEffect(() => {
+    if (!isAimed) return;
+    const onOver = (event: PointerEvent) => isAmongWords(event) || setBefore(undefined);
+    addEventListener("pointerover", onOver);
+    return () => removeEventListener("pointerover", onOver);
+  }, [isAimed]);
+  const aim = (event: MouseEvent) => {
+    // The keyboard clicks too, wherever the pointer is.
+    if (event.detail > 0 && isAmongWords(event)) setBefore(before ?? rows);
+  };
+  return [before, aim] as const;
+}
+
+const isAmongWords = ({ target }: { target: EventTarget | null }) =>
+  target instanceof Element && target.closest("[data-words]") !== null;
 
 interface RowProps extends Owners {
   row: Omit<Row, "time">;
@@ -93,7 +127,6 @@ const Tokens = memo(
         case "word":
           return (
             <button
-              key={token.index}
               type="button"
               title={token.cut ? "Bring this word back" : "Cut this word"}
               onClick={() => editing.toggleWords([token.index], !token.cut)}
@@ -112,7 +145,6 @@ const Tokens = memo(
           const text = indices.map((index) => words[index]!.text).join(" ");
           return (
             <FillerChip
-              key={mark.index}
               text={text}
               kind={mark.kind}
               cut={cut}
@@ -122,26 +154,24 @@ const Tokens = memo(
         }
         case "pause": {
           const { afterIndex } = token.pause;
-          return (
-            <PauseChip
-              key={`after ${afterIndex}`}
-              {...token}
-              onChange={(seconds) => editing.setPause(afterIndex, seconds)}
-            />
-          );
+          return <PauseChip {...token} onChange={(seconds) => editing.setPause(afterIndex, seconds)} />;
         }
         case "edge":
-          return (
-            <EdgeChip
-              key={token.side}
-              {...token}
-              onChange={(seconds) => editing.setEdge(token.side, seconds)}
-            />
-          );
+          return <EdgeChip {...token} onChange={(seconds) => editing.setEdge(token.side, seconds)} />;
       }
     }
     return (
-      <div className="flex min-h-7 flex-wrap items-center gap-y-1 text-md/6">{row.tokens.map(view)}</div>
+      <div data-words className="flex min-h-7 flex-wrap items-center gap-y-1 text-md/6">
+        {row.tokens.map((token) => {
+          const key = tokenKey(token);
+          if (!token.isGone) return <Fragment key={key}>{view(token)}</Fragment>;
+          return (
+            <span key={key} className="invisible flex">
+              {view(token)}
+            </span>
+          );
+        })}
+      </div>
     );
   },
   (one, other) => one.content === other.content && one.spoken === other.spoken,
