@@ -213,6 +213,30 @@ describe.each([
     await window.close();
   });
 
+  test("a page that still takes keys isn't ended, however late it answers", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    using _clock = { [Symbol.dispose]: () => void vi.useRealTimers() };
+    const window = await openWindow(desktop);
+    const devtools = session(window);
+    let isAlive = false;
+    devtools.on("Runtime.bindingCalled", ({ payload }) => (isAlive ||= payload.includes("alive")));
+    const { send } = devtools;
+    const sent: string[] = [];
+    const answers = vi.spyOn(devtools, "send").mockImplementation((...[method]) => {
+      sent.push(method);
+      return new Promise(() => {});
+    });
+    vi.advanceTimersByTime(12_000);
+    // The page says so once a second at most, and the pointer may have just been over it.
+    while (!isAlive) await send.call(devtools, "Input.dispatchKeyEvent", { type: "keyDown", key: "a" });
+    vi.advanceTimersByTime(15_000);
+    expect(sent).not.toContain("Page.crash");
+    vi.advanceTimersByTime(3000);
+    expect(sent).toContain("Page.crash");
+    answers.mockRestore();
+    await window.close();
+  });
+
   // Not with Playwright attached: it lets whatever waits for a debugger run.
   test("a page's workers and audio worklets run", async () => {
     const window = await openWindow(desktop);
