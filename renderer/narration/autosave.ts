@@ -1,4 +1,5 @@
 import type { Clock } from "../clock.ts";
+import { SaveTimer } from "../save-timer.ts";
 
 const DELAY_MS = 400;
 
@@ -19,10 +20,11 @@ export class Autosave<Value> {
   #isWaiting = false;
   #hasFailed = false;
   #saving: Promise<void> | undefined;
-  #cancelTimer = () => {};
+  readonly #timer: SaveTimer;
 
   constructor(options: AutosaveOptions<Value>) {
     this.#options = options;
+    this.#timer = new SaveTimer({ save: () => void this.flush(), pauseMs: DELAY_MS, clock: options.clock });
   }
 
   /** The value that the snapshot doesn't show yet, if there is one. */
@@ -33,8 +35,7 @@ export class Autosave<Value> {
   change(value: Value): void {
     this.#newest = value;
     this.#isWaiting = true;
-    this.#cancelTimer();
-    this.#cancelTimer = this.#options.clock.after(DELAY_MS, () => void this.flush());
+    this.#timer.restart();
   }
 
   /** Sends what waits. Resolves when that, or the save under way, has ended. */
@@ -48,7 +49,7 @@ export class Autosave<Value> {
 
   /** Sends a value at once, in place of what waits. Its failure is the caller's to show. */
   async save(value: Value): Promise<void> {
-    this.#cancelTimer();
+    this.#timer.stop();
     this.#newest = value;
     this.#isWaiting = false;
     try {

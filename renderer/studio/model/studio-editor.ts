@@ -19,6 +19,7 @@ import {
   updateScene,
 } from "../../../src/shared/timeline/index.ts";
 import { ipcErrorMessage } from "../../api.ts";
+import { SaveTimer } from "../../save-timer.ts";
 import { Store } from "../../store.ts";
 import { SYSTEM_CLOCK, type Clock } from "../../clock.ts";
 import {
@@ -86,10 +87,7 @@ export class StudioEditor extends Store<EditorState> {
   /** The file as it was reported while a save runs. */
   #reported: VideoManifest | null = null;
   #saveError: string | null = null;
-  #cancelTimer: (() => void) | null = null;
-  /** When the first of the edits was made that wait to be saved. */
-  #waitingSince: number | null = null;
-  #heldUntil = 0;
+  readonly #timer: SaveTimer;
   #isAbandoned = false;
 
   constructor({ manifest, save, focusStack = () => [], clock = SYSTEM_CLOCK }: StudioEditorOptions) {
@@ -98,6 +96,8 @@ export class StudioEditor extends Store<EditorState> {
     this.#sendChanges = save;
     this.#focusStack = focusStack;
     this.#clock = clock;
+    const timing = { pauseMs: AUTOSAVE_MS, longestMs: LONGEST_WAIT_MS, clock };
+    this.#timer = new SaveTimer({ save: () => void this.saveNow(), ...timing });
     this.#disk = manifest;
     this.#work = manifest;
     this.#history = resetHistory(manifest.tracks);
@@ -297,10 +297,9 @@ export class StudioEditor extends Store<EditorState> {
 
   /** Saves at once what isn't saved yet. */
   readonly saveNow = async (): Promise<void> => {
-    this.#stopTimer();
+    this.#timer.stop();
     while (this.#saving) await this.#saving.done;
     if (!this.#isDirty || this.#isAbandoned) return;
-    this.#waitingSince = null;
     const sent = this.#work;
     const done = this.#sendChanges(changesBetween(this.#disk, sent)).then(
       (result) => this.#saved(sent, result),
@@ -319,7 +318,7 @@ export class StudioEditor extends Store<EditorState> {
     if (result.ok) {
       // The report is from before this save. Another one follows, with the save in it.
       this.#disk = { ...this.#disk, tracks: sent.tracks };
-      if (this.#isDirty && !this.#cancelTimer) this.#schedule();
+      if (this.#isDirty && !this.#timer.isRunning) this.#schedule();
     } else if (result.manifest) {
       this.#take(result.manifest);
     } else {
@@ -330,19 +329,8 @@ export class StudioEditor extends Store<EditorState> {
   }
 
   #schedule(): void {
-    this.#stopTimer();
-    if (!this.#isDirty) this.#waitingSince = null;
-    if (!this.#isDirty || this.#isAbandoned) return;
-    const now = this.#clock.now();
-    this.#waitingSince ??= now;
-    const saveAt = Math.min(now + AUTOSAVE_MS, this.#waitingSince + LONGEST_WAIT_MS);
-    const wait = Math.max(0, saveAt - now, this.#heldUntil - now);
-    this.#cancelTimer = this.#clock.after(wait, () => void this.saveNow());
-  }
-
-  #stopTimer(): void {
-    this.#cancelTimer?.();
-    this.#cancelTimer = null;
+    if (this.#isDirty && !this.#isAbandoned) this.#timer.restart();
+    else this.#timer.stop();
   }
 
   #publish(preview = this.#drag && this.#carryOut(this.#drag)): void {
@@ -361,7 +349,7 @@ export class StudioEditor extends Store<EditorState> {
 
   /** The file may soon be out of reach: what is edited from now on waits so long before it is saved. */
   hold(milliseconds: number): void {
-    this.#heldUntil = this.#clock.now() + milliseconds;
+    this.#timer.hold(milliseconds);
     this.#schedule();
   }
 
@@ -385,7 +373,7 @@ export class StudioEditor extends Store<EditorState> {
   /** The file is out of reach, and another one may have its path. Nothing is saved any more. */
   abandon(): void {
     this.#isAbandoned = true;
-    this.#stopTimer();
+    this.#timer.stop();
   }
 
   get isAbandoned(): boolean {

@@ -90,6 +90,15 @@ test("a burst of edits is saved once, and its echo leaves alone what was typed s
   expect(file.writes).toHaveLength(2);
 });
 
+test("edits that never pause are saved every few seconds", async () => {
+  const file = await openFile({ items: [] });
+  for (let item = 0; item < 35; item++) {
+    file.record.edit(add(`${item}`));
+    await pass(200);
+  }
+  expect(file.writes.map(({ items }) => items.length)).toEqual([15, 30]);
+});
+
 test("somebody else's change is taken over: parts edited here stay, a whole record is merged", async () => {
   const file = await openFile();
   file.record.edit(add("mine"));

@@ -1,6 +1,7 @@
 import { stableJson } from "../../../../src/shared/base/hash.ts";
 import type { SaveResult } from "../../../../src/shared/workspace/videos.ts";
 import { ipcErrorMessage } from "../../../api.ts";
+import { SaveTimer } from "../../../save-timer.ts";
 import { LatestRequest, Store } from "../../../store.ts";
 
 /** How often in a row a save may find the file changed before it gives up. */
@@ -13,7 +14,7 @@ export interface RecordFile<Value extends object> {
   read(): Promise<Value>;
   /** Writes only if the file still holds `base`, where one is named. */
   write(value: Value, base?: Value): Promise<SaveResult<Value>>;
-  /** How long nobody must have edited before it is saved, in milliseconds. */
+  /** How long nobody must have edited before it is saved, in milliseconds. Who doesn't pause is saved, too. */
   quietMs?: number;
   /** What is left once everything is taken away that a save and a read may change, such as blanks at the end. */
   normal?(value: Value): unknown;
@@ -67,13 +68,14 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   #saving: Promise<void> | undefined;
   /** The working copy as it was last sent to be written. */
   #sent: Value | undefined;
-  #timer: ReturnType<typeof setTimeout> | undefined;
-  #heldUntil = 0;
+  readonly #timer: SaveTimer;
   #isAbandoned = false;
 
   constructor(file: RecordFile<Value>) {
     super({});
     this.file = file;
+    const save = () => void this.flush().catch(() => {});
+    this.#timer = new SaveTimer({ save, pauseMs: file.quietMs ?? 500 });
   }
 
   get isWaiting(): boolean {
@@ -111,7 +113,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   /** Saves at once what waits. Rejects when that fails, which the record has then reported itself. */
   async flush(): Promise<void> {
     while (this.#saving) await this.#saving.catch(() => {});
-    clearTimeout(this.#timer);
+    this.#timer.stop();
     if (!this.isWaiting || this.#isAbandoned) return;
     this.#saving = this.#save();
     try {
@@ -167,14 +169,14 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
 
   /** The file may soon be out of reach: whatever is edited from now on waits so long before it is saved. */
   hold(milliseconds: number): void {
-    this.#heldUntil = Date.now() + milliseconds;
+    this.#timer.hold(milliseconds);
     if (this.isWaiting) this.#schedule();
   }
 
   /** The file is out of reach, and another one may have its path. Nothing is saved any more. */
   abandon(): void {
     this.#isAbandoned = true;
-    clearTimeout(this.#timer);
+    this.#timer.stop();
   }
 
   #add(edit: Edit<Value>): void {
@@ -186,10 +188,7 @@ export class SyncedRecord<Value extends object> extends Store<RecordState<Value>
   }
 
   #schedule(): void {
-    clearTimeout(this.#timer);
-    if (this.#isAbandoned) return;
-    const wait = Math.max(this.file.quietMs ?? 500, this.#heldUntil - Date.now());
-    this.#timer = setTimeout(() => this.flush().catch(() => {}), wait);
+    if (!this.#isAbandoned) this.#timer.restart();
   }
 
   #complete(value: Value): Value {
