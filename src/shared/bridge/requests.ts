@@ -181,7 +181,8 @@ export interface Requests {
 
   "files:list": (path: string) => FileEntry[];
   "files:read": (path: string) => string;
-  "files:write": (path: string, content: string) => void;
+  /** With `base`, writes only if the file holds that or has gone, and else returns what it holds. */
+  "files:write": (path: string, content: string, base?: string) => string | undefined;
   "files:components": () => ComponentEntry[];
   "files:componentThumbnail": (component: string) => ComponentThumbnailResult;
   "files:componentPreview": (

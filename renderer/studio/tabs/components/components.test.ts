@@ -47,7 +47,12 @@ async function openTab(): Promise<TestPage> {
         })),
       "files:componentThumbnail": () => ({ kind: "none" }),
       "files:read": (path) => sources.get(nameOf(path)) ?? Promise.reject(new Error("It has gone.")),
-      "files:write": (path, text) => void sources.set(nameOf(path), text),
+      "files:write": (path, text, base) => {
+        const found = sources.get(nameOf(path)) ?? base;
+        if (found !== base) return found;
+        sources.set(nameOf(path), text);
+        return undefined;
+      },
       "files:componentPreview": previewOf,
     }),
   });
@@ -119,12 +124,20 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
   await page.keyboard.press("Control+s");
   await expect.poll(() => sources.get("Title")).toBe("// mine\nexport default () => <i>Title</i>;\n");
 
+  // Somebody else saves in the same moment, and nobody has reported it yet.
+  await type(page, "// again\n");
+  sources.set("Title", "export default () => <b>Theirs</b>;\n");
+  await page.keyboard.press("Control+s");
+  await page.getByRole("button", { name: "Load the new version" }).click();
+  await expect.poll(() => code(page).innerText()).toContain("<b>Theirs</b>");
+  expect(sources.get("Title")).toContain("<b>Theirs</b>");
+
   await type(page, "// still\n");
   sources.delete("Title");
   await changeOnDisk(page, "Heading", "export default () => <i>Title</i>;\n");
   await page.getByRole("button", { name: /^Heading/ }).waitFor();
   await page.keyboard.press("Control+s");
-  await expect.poll(() => sources.get("Title")).toContain("// still\n// mine\n");
+  await expect.poll(() => sources.get("Title")).toContain("// still\nexport");
 
   await type(page, "// more\n");
   await page.getByRole("button", { name: /^Badge/ }).click();

@@ -31,14 +31,25 @@ function isFile(file: unknown): file is string {
 const componentIn = ({ root }: Workspace, component: string): string =>
   toRel(root, resolveInside(root, component));
 
+export function textOrNull(workspace: Workspace, file: string): string | null {
+  try {
+    return workspace.readText(file);
+  } catch {
+    return null;
+  }
+}
+
 export const fileRequests = ({ desktop, workspaces }: Shell): Handlers<ChannelsOf<"files">> => ({
   "files:list": (request, folder) => workspaces.requireWorkspace(request).listDir(folder),
   "files:read": (request, file) => workspaces.requireWorkspace(request).readText(file),
 
-  "files:write": (request, file, content) => {
+  "files:write": (request, file, content, base) => {
     const workspace = workspaces.requireWorkspace(request);
+    const found = base === undefined ? null : textOrNull(workspace, file);
+    if (found !== null && found !== base) return found;
     workspace.writeText(file, content);
     workspace.noteUserSave(file);
+    return undefined;
   },
 
   "files:components": (request) => workspaces.requireWorkspace(request).listComponents(),

@@ -5,10 +5,9 @@ import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
 import { generateStoryboardFrame, removeReplacedFrames } from "../../media/index.ts";
-import type { Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
-import { extensions } from "./files.ts";
+import { extensions, textOrNull } from "./files.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
 
 const MAX_REFERENCE_BYTES = 25 * 1024 * 1024;
@@ -115,14 +114,6 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:generateStoryboardImage": (request, { slug, sceneId, prompt, note }) =>
     generateStoryboardFrame({ workspace: workspaces.requireWorkspace(request), slug, sceneId, prompt, note }),
 });
-
-function textOrNull(workspace: Workspace, file: string): string | null {
-  try {
-    return workspace.readText(file);
-  } catch {
-    return null;
-  }
-}
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
 function saveOver<Document>(
