@@ -2,13 +2,14 @@ import { TriangleAlert } from "lucide-react";
 import { Component, StrictMode, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { errorText } from "../src/shared/base/errors.ts";
-import { Button, EmptyState, ThemeProvider, Toaster, TooltipProvider } from "./shell/kit/index.ts";
+import { Button, EmptyState, setUpUndo, ThemeProvider, Toaster, TooltipProvider } from "./shell/kit/index.ts";
 import "./styles/index.css";
 
 /** Shows a screen with what every page has around it: the theme, the tooltips' shared delay and the notices. */
 export function showPage(screen: ReactNode) {
   // "Select all" outside a text would mean the whole page.
   addEventListener("selectstart", (event) => event.target === document.body && event.preventDefault());
+  setUpUndo();
   // Caught or not, a fault is reported.
   createRoot(document.getElementById("root")!, { onCaughtError: reportError }).render(
     <StrictMode>

@@ -1,5 +1,5 @@
 import { Captions, Mic, Plus } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { plural } from "../../../src/shared/base/plural.ts";
 import { formatSeconds } from "../../../src/shared/base/times.ts";
 import type { Script, ScriptSection } from "../../../src/shared/workspace/script.ts";
@@ -8,6 +8,7 @@ import { useStageGeneration } from "../../assistant/index.ts";
 import {
   AudioPlayerProvider,
   ConfirmDialog,
+  isTyping,
   ViewToolbar,
   type Confirmation,
   type ToolbarAction,
@@ -43,6 +44,15 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
   const [isChoosingRecording, setChoosingRecording] = useState(false);
   const { played, presses, play } = usePlayedSection(sections);
   const actions = useMemo(() => sectionActions({ work, select, play, ask }), [work, select, play, ask]);
+  useEffect(() => {
+    // In a text, Ctrl+Z takes back what was typed there.
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === "z";
+      if (isUndo && !isTyping(event)) actions.undoDeletion();
+    };
+    addEventListener("keydown", onKeyDown);
+    return () => removeEventListener("keydown", onKeyDown);
+  }, [actions]);
 
   const isBusy = generation.active || narrating.length > 0;
   const left = stepsToRecord(steps);

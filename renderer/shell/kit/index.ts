@@ -52,6 +52,7 @@ export { ReadOnlyField } from "./fields/read-only-field.tsx";
 export { InspectorRow, InspectorSection, SectionNote } from "./fields/section.tsx";
 export { Slider, SliderField } from "./fields/slider-field.tsx";
 export { TextAreaField, TextField } from "./fields/text-field.tsx";
+export { setUpUndo } from "./fields/undo.ts";
 
 // Saying something
 export { AppLogo } from "./controls/logo.tsx";

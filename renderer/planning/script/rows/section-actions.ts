@@ -21,7 +21,7 @@ import { removeSection } from "../model/recording.ts";
 import type { SpeakerChoice } from "../model/speakers.ts";
 import { newSpeaker, type ScriptWork } from "../script-work.ts";
 
-/** How long a deletion can be taken back. */
+/** How long the notice offers to take a deletion back. */
 const UNDO_MS = 20_000;
 
 interface Tab {
@@ -36,6 +36,8 @@ export type SectionActions = ReturnType<typeof sectionActions>;
 /** What can be done to a section. One object serves all rows for the tab's life, so typing draws only its own row. */
 export function sectionActions({ work, select, play, ask }: Tab) {
   const { record } = work;
+  /** Takes back the deletions that nobody was asked about, the latest last. */
+  const deletions: (() => void)[] = [];
 
   /** Asks first when another speaker ends the use of the user's own voice. */
   function guardRecording(section: ScriptSection, toManual: boolean, change: (script: Script) => Script) {
@@ -113,14 +115,18 @@ export function sectionActions({ work, select, play, ask }: Tab) {
       } else {
         const before = record.state.value!;
         remove();
-        toast("Section deleted", {
+        const undo = () => {
+          deletions.splice(deletions.indexOf(undo), 1);
+          toast.dismiss(notice);
+          record.edit((script) => restoreSection(script, before, section.id));
+        };
+        deletions.push(undo);
+        const notice = toast("Section deleted", {
           duration: UNDO_MS,
-          action: {
-            label: "Undo",
-            onClick: () => record.edit((script) => restoreSection(script, before, section.id)),
-          },
+          action: { label: "Undo", onClick: undo },
         });
       }
     },
+    undoDeletion: () => deletions.at(-1)?.(),
   };
 }
