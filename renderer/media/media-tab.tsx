@@ -191,6 +191,7 @@ function Media(props: MediaProps) {
       <MediaDialog
         request={dialog}
         board={board}
+        drafts={work.drafts}
         onSubmit={(result) =>
           void (dialog?.item ? work.editItem(dialog.item.id, result) : work.createItem(result))
         }

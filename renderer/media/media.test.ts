@@ -272,6 +272,11 @@ test("the dialog keeps its fields through a reload, and saves before it generate
   const generating = page.bridge.hold("media:generate");
   await act("clip", "Edit description");
   await page.getByLabel("Description").fill(" A walk. ");
+  await page.keyboard.press("Escape");
+  await page.getByRole("tab", { name: "Assets" }).click();
+  await page.getByRole("tab", { name: "Media" }).click();
+  await act("clip", "Edit description");
+  expect(await page.getByLabel("Description").inputValue()).toBe(" A walk. ");
   expect(await page.getByRole("combobox", { name: "Resolution" }).textContent()).toBe("Auto (1080p)");
   await button("Add reference").click();
   await page.getByRole("menuitem", { name: "Choose a file…" }).click();
@@ -318,6 +323,8 @@ test("the dialog keeps its fields through a reload, and saves before it generate
     ["trip", "one", { kind: "music", title: "la ".repeat(20).slice(0, 40), origin: "added" }],
   ]);
   expect(page.bridge.requests("media:generate")).toHaveLength(1);
+  await button("New AI video").click();
+  expect(await dialog.getByLabel("Description").inputValue()).toBe("la ".repeat(20).trim());
 });
 
 test("says how many items a drop or the dialog has really added", async () => {

@@ -1,6 +1,6 @@
 import { WandSparkles } from "lucide-react";
 import { useRef, useState } from "react";
-import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
+import { stableJson } from "../../../src/shared/base/hash.ts";
 import {
   canGenerate,
   findMedia,
@@ -8,9 +8,11 @@ import {
   type MediaItemKind,
   type Storyboard,
 } from "../../../src/shared/workspace/storyboard.ts";
+import type { Drafts } from "../../drafts.ts";
 import { Button, Dialog, FormField, Input, TextArea } from "../../shell/kit/index.ts";
+import { useStore } from "../../store.ts";
 import { KIND_ICONS, KIND_LABELS, numberedScene } from "../model/entry.ts";
-import type { MediaDialogResult } from "../work/media-work.ts";
+import type { MediaDialogResult, MediaDraft } from "../work/media-work.ts";
 import { OptionalSelect } from "./optional-select.tsx";
 import { Field, VideoSettingsFields } from "./video-settings-fields.tsx";
 
@@ -44,44 +46,47 @@ export interface MediaDialogRequest {
 }
 
 interface MediaDialogProps {
-  /** The fields start over with each request, and only then. A new item's texts stay until it is made. */
   request: MediaDialogRequest | null;
   board: Storyboard;
+  /** However the dialog closes, what was entered stays there until it is submitted. */
+  drafts: Drafts<MediaDraft>;
   onSubmit: (result: MediaDialogResult) => void;
   onClose: () => void;
 }
 
-const draftFor = (request: MediaDialogRequest | null, unsent = { title: "", detail: "" }) => ({
+/** What a new item begins with. Its kind and its scene can be chosen in the dialog. */
+const choicesFor = (request: MediaDialogRequest | null) => ({
   request,
   kind: request?.item?.kind ?? request?.kind ?? "image",
-  title: request?.item?.title ?? unsent.title,
-  detail: request?.item?.detail ?? unsent.detail,
   sceneId: request?.sceneId ?? null,
-  video: (request?.item?.video ?? {}) satisfies VideoSettings,
 });
 
 /** Where an item is described for the generators. */
-export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogProps) {
+export function MediaDialog({ request, board, drafts, onSubmit, onClose }: MediaDialogProps) {
   const nameInput = useRef<HTMLInputElement>(null);
-  const [draft, setDraft] = useState(draftFor(request));
-  if (request !== draft.request) setDraft(draftFor(request, draft.request?.item ? undefined : draft));
-  const change = (patch: Partial<typeof draft>) => setDraft({ ...draft, ...patch });
-  const { kind, video } = draft;
+  const [choices, setChoices] = useState(choicesFor(request));
+  if (request !== choices.request) setChoices(choicesFor(request));
+  const { kind } = choices;
   const item = request?.item;
+  // What was entered doesn't count for an item that has been changed since.
+  const id = item ? stableJson([item.id, item.title, item.detail, item.video]) : "new";
+  const fields = { title: "", detail: "", ...item, ...useStore(drafts).get(id) };
+  const video = fields.video ?? {};
+  const enter = (draft: MediaDraft) => drafts.update(id, () => draft);
   const isClip = kind === "generated-video";
   const isOwnFile = item?.path && !item.generatedAt;
   const canBeMade = canGenerate(kind) && !isOwnFile;
   // The chosen scene may be deleted while the dialog is open.
-  const sceneId = board.scenes.find(({ id }) => id === draft.sceneId)?.id ?? null;
+  const sceneId = board.scenes.find((scene) => scene.id === choices.sceneId)?.id ?? null;
 
-  const [title, detail] = [draft.title.trim(), draft.detail.trim()];
+  const [title, detail] = [fields.title.trim(), fields.detail.trim()];
   const submit = (generate: boolean) => ({
     disabled: !title && !detail,
     tooltip: !title && !detail && "Add a name or a description",
     onClick: () => {
       const name = title || [...detail].slice(0, TITLE_LENGTH).join("");
       onSubmit({ sceneId, kind, title: name, detail, ...(isClip && { video }), generate });
-      setDraft(draftFor(null));
+      drafts.drop(id);
       onClose();
     },
   });
@@ -101,6 +106,7 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
       focus={nameInput}
       footer={
         <>
+          {item && <Button onClick={() => (drafts.drop(id), onClose())}>Cancel</Button>}
           {item && (
             <Button variant={canBeMade ? "outline" : "solid"} {...submit(false)}>
               Save
@@ -115,13 +121,15 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
       }
     >
       <div className="flex flex-col gap-4">
-        {!item && <KindButtons value={kind} onChange={(chosen) => change({ kind: chosen })} />}
+        {!item && (
+          <KindButtons value={kind} onChange={(chosen) => setChoices({ ...choices, kind: chosen })} />
+        )}
         <FormField label="Name">
           <Input
             ref={nameInput}
             placeholder="Short name"
-            value={draft.title}
-            onChange={({ target }) => change({ title: target.value })}
+            value={fields.title}
+            onChange={({ target }) => enter({ title: target.value })}
           />
         </FormField>
         <FormField label="Description">
@@ -130,8 +138,8 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
             placeholder={
               AI_KINDS.find((row) => row.kind === kind)?.placeholder ?? "What it shows, or how it is used."
             }
-            value={draft.detail}
-            onChange={({ target }) => change({ detail: target.value })}
+            value={fields.detail}
+            onChange={({ target }) => enter({ detail: target.value })}
           />
         </FormField>
         {isClip && (
@@ -140,9 +148,7 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
             itemId={item?.id}
             sceneId={item ? (findMedia(board, item.id)?.scene?.id ?? null) : sceneId}
             value={video}
-            onChange={(edit) =>
-              setDraft((now) => (now.request === request ? { ...now, video: edit(now.video) } : now))
-            }
+            onChange={(edit) => drafts.update(id, (now) => ({ video: edit(now.video ?? item?.video ?? {}) }))}
           />
         )}
         {!item && (
@@ -155,7 +161,7 @@ export function MediaDialog({ request, board, onSubmit, onClose }: MediaDialogPr
                 label: numberedScene(scene, index),
               }))}
               value={sceneId ?? undefined}
-              onChange={(chosen) => change({ sceneId: chosen ?? null })}
+              onChange={(chosen) => setChoices({ ...choices, sceneId: chosen ?? null })}
               className="w-full"
             />
           </Field>

@@ -17,6 +17,7 @@ import {
 } from "../../../src/shared/workspace/storyboard.ts";
 import { api } from "../../api.ts";
 import { offerToFitFilm } from "../../assistant/index.ts";
+import { Drafts } from "../../drafts.ts";
 import { type ScriptWork } from "../../planning/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
@@ -28,6 +29,9 @@ import { FileListing } from "./file-listing.ts";
 
 /** The file took minutes to make, and the person may be on another tab by now. */
 const STILL_SHOWN_MS = 20_000;
+
+/** What is entered for an item, as far as it differs. */
+export type MediaDraft = Partial<Pick<MediaItem, "title" | "detail" | "video">>;
 
 export interface MediaDialogResult {
   sceneId: string | null;
@@ -51,6 +55,8 @@ interface Running {
  * a generation that is running is never paid for again. Its operations report their own failures.
  */
 export class MediaWork extends Store<Running> {
+  /** By item; the new item's are under "new". */
+  readonly drafts = new Drafts<MediaDraft>({});
   readonly files = new FileListing(() => this.#readStored());
   readonly #slug: string;
   readonly #board: SyncedRecord<Storyboard>;
@@ -106,6 +112,7 @@ export class MediaWork extends Store<Running> {
       .request(() => api.media.create(this.#slug, sceneId, item))
       .catch(toastError);
     if (created) await this.generate(id);
+    else this.drafts.update("new", (now) => ({ title, detail, video, ...now }));
   }
 
   /** The process first makes the clips that this one builds on, so the generation stands for those too. */

@@ -1,5 +1,6 @@
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
-import { Store, useStore } from "../../../store.ts";
+import { Drafts } from "../../../drafts.ts";
+import { useStore } from "../../../store.ts";
 import { onePerRecord } from "../../work.ts";
 import type { FrameWork } from "../frame-work.ts";
 import type { SceneEdit } from "../scenes.ts";
@@ -18,19 +19,8 @@ export interface Draft {
 
 const EMPTY: Draft = { edits: [], note: "" };
 
-/** By scene. They outlive the dialog and its tab, so that only "Cancel" loses what was typed. */
-class Drafts extends Store<ReadonlyMap<string, Draft>> {
-  update(id: string, change: (now: Draft) => Partial<Draft>): void {
-    const now = this.state.get(id) ?? EMPTY;
-    this.set(new Map(this.state).set(id, { ...now, ...change(now) }));
-  }
-
-  drop(id: string): void {
-    this.set(new Map([...this.state].filter(([other]) => other !== id)));
-  }
-}
-
-const draftsFor = onePerRecord(() => new Drafts(new Map()));
+/** By scene. Only "Cancel" loses what was typed. */
+const draftsFor = onePerRecord(() => new Drafts<Draft>(EMPTY));
 
 export function useDraft({ record, slug }: FrameWork, live: Scene | undefined) {
   const drafts = draftsFor(record, slug);

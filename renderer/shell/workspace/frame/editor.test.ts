@@ -257,9 +257,11 @@ test("a video that is finished after its workspace was left changes nothing in t
 test("a video's texts are saved together, its formats at once", async () => {
   const [wide, square] = [FORMAT_PRESETS[0], FORMAT_PRESETS[3]!].map(toFormat) as [VideoFormat, VideoFormat];
   let stored = video("trip", { fps: 29.97, formats: [wide, square] });
+  const typed = Promise.withResolvers<void>();
   const page = await openEditor({
     "videos:list": () => [stored],
-    "videos:updateSettings": (_slug, patch) => {
+    "videos:updateSettings": async (_slug, patch) => {
+      await typed.promise;
       if (patch.formats?.length === 1) throw new Error("Duplicate format: 16x9");
       return (stored = { ...stored, ...patch });
     },
@@ -275,10 +277,15 @@ test("a video's texts are saved together, its formats at once", async () => {
   await page.bridge.received("videos:list", lists + 1);
   await page.bridge.settled();
   await save.click();
+  await title.press("End");
+  await title.pressSequentially("by train");
+  typed.resolve();
   await page.getByText("Video settings saved").waitFor();
-  expect(await save.isDisabled()).toBe(true);
+  expect(await title.inputValue()).toBe("Trip to Oslo by train");
 
   await page.getByLabel("Description").fill("Three days");
+  await tab(page, "Assets").click();
+  await tab(page, "Settings").click();
   await page.getByRole("button", { name: "Make primary" }).click();
   await page.getByRole("button", { name: "Remove 16:9" }).click();
   await page.getByText("Duplicate format: 16x9").waitFor();

@@ -1,9 +1,10 @@
 import { useState, type FormEvent } from "react";
 import type { VideoFormat } from "../../../../src/shared/schema/manifest.ts";
-import { stableJson } from "../../../../src/shared/base/hash.ts";
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { VideoSummary } from "../../../../src/shared/workspace/videos.ts";
 import { api } from "../../../api.ts";
+import { Drafts } from "../../../drafts.ts";
+import { useStore } from "../../../store.ts";
 import {
   Button,
   FormatList,
@@ -19,28 +20,29 @@ import { useWorkspace } from "../index.ts";
 
 const FRAME_RATES = ["24", "25", "30", "50", "60"].map((value) => ({ value, label: `${value} fps` }));
 
-const formOf = ({ title, description, fps, formats }: VideoSummary) => ({
-  title,
-  description,
-  fps: String(fps),
-  formats,
-});
+type Field = "title" | "description" | "fps";
+type Draft = { [Name in Field]?: { text: string; over: string } };
+
+/** By video. What is entered in a field counts as long as the file has what it was entered over. */
+const drafts = new Drafts<Draft>({});
 
 /** The texts and the frame rate are saved together, the formats at every change. */
 export function VideoSettingsTab({ video }: { video: VideoSummary }) {
-  const { refresh } = useWorkspace();
-  const stored = formOf(video);
-  const [form, setForm] = useState(stored);
-  // What changes in the file counts, also over what was typed in its field. The others keep what was typed.
-  const [shown, setShown] = useState(stored);
-  const changed = (Object.keys(stored) as (keyof typeof stored)[]).filter(
-    (field) => stableJson(stored[field]) !== stableJson(shown[field]),
-  );
-  if (changed.length > 0) {
-    setShown(stored);
-    setForm({ ...form, ...Object.fromEntries(changed.map((field) => [field, stored[field]])) });
-  }
-  const edit = (patch: Partial<typeof form>) => setForm((now) => ({ ...now, ...patch }));
+  const { info, refresh } = useWorkspace();
+  const id = `${info.manifest.id}/${video.slug}`;
+  const draft = useStore(drafts).get(id);
+  /** What is being saved counts as stored, so that what is typed meanwhile stands over it. */
+  const [saving, setSaving] = useState<Record<Field, string>>();
+  const stored = saving ?? { title: video.title, description: video.description, fps: String(video.fps) };
+  const valueOf = (field: Field) => {
+    const entered = draft?.[field];
+    return entered?.over === stored[field] ? entered.text : stored[field];
+  };
+  const form = { title: valueOf("title"), description: valueOf("description"), fps: valueOf("fps") };
+  const edit = (field: Field, text: string) =>
+    drafts.update(id, () => ({ [field]: { text, over: stored[field] } }));
+  /** While they are saved. */
+  const [newFormats, setNewFormats] = useState<VideoFormat[]>();
   const changes = {
     ...(form.title !== stored.title && { title: form.title }),
     ...(form.description !== stored.description && { description: form.description }),
@@ -52,6 +54,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (!canSave) return;
+    setSaving(form);
     try {
       await api.videos.updateSettings(video.slug, changes);
       await refresh();
@@ -59,16 +62,17 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
     } catch (error) {
       toastError(error);
     }
+    setSaving(undefined);
   };
   const saveFormats = async (formats: VideoFormat[]) => {
-    edit({ formats });
+    setNewFormats(formats);
     try {
       await api.videos.updateSettings(video.slug, { formats });
       await refresh();
     } catch (error) {
       toastError(error);
-      edit({ formats: video.formats });
     }
+    setNewFormats(undefined);
   };
 
   return (
@@ -78,7 +82,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
           <div className="flex gap-4">
             <div className="min-w-0 flex-1">
               <FormField label="Title">
-                <Input value={form.title} onChange={(event) => edit({ title: event.target.value })} />
+                <Input value={form.title} onChange={(event) => edit("title", event.target.value)} />
               </FormField>
             </div>
             <div className="flex w-40 flex-col gap-1.5">
@@ -87,7 +91,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
                 label="Frame rate"
                 value={FRAME_RATES.some(({ value }) => value === form.fps) ? form.fps : undefined}
                 options={FRAME_RATES}
-                onChange={(fps) => edit({ fps })}
+                onChange={(fps) => edit("fps", fps)}
                 className="h-9! px-3! text-base!"
               />
             </div>
@@ -96,7 +100,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
             <TextArea
               rows={3}
               value={form.description}
-              onChange={(event) => edit({ description: event.target.value })}
+              onChange={(event) => edit("description", event.target.value)}
             />
           </FormField>
           <Button
@@ -117,7 +121,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
             at every format. The primary format is used for preview and layout decisions. A video always has
             at least one.
           </p>
-          <FormatList formats={form.formats} onChange={saveFormats} />
+          <FormatList formats={newFormats ?? video.formats} onChange={saveFormats} />
         </section>
 
         <section className="rounded-lg bg-panel px-5 py-4">
