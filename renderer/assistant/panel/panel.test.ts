@@ -31,6 +31,10 @@ test("a conversation that arrives late replaces neither a touched one nor a late
 
   await button("History").click();
   await button("Delete conversation").nth(1).click();
+  const question = page.getByRole("dialog", { name: "Delete “About two”?" });
+  await question.waitFor();
+  expect(page.bridge.requests("chat:deleteConversation")).toEqual([]);
+  await question.getByRole("button", { name: "Delete conversation" }).click();
   await expect.poll(() => panel.getByRole("listitem").count()).toBe(1);
   await button("Back to chat").click();
   await panel.getByText("Tell me what you want to make").waitFor();
