@@ -134,6 +134,13 @@ test("queued prompts are reordered, reworded and sent on after a failure that is
   expect(await rows.count()).toBe(0);
 });
 
+test("typing is undone by the run", async () => {
+  const { composer } = await openChat();
+  await composer.pressSequentially("Start over");
+  await composer.press("ControlOrMeta+z");
+  expect(await composer.inputValue()).toBe("");
+});
+
 test("tiers count once they are applied", async () => {
   const { page, button, send, nextTurn } = await openChat();
   const picker = button("Generation settings: text Fast, images Fast. Change settings");
