@@ -9,48 +9,43 @@ export interface AssistantRequest {
   text: string;
   /** The document that its turn must follow. */
   procedure?: string;
+  /** Called when the user takes the request back before it was sent. */
+  onDropped?: () => void;
 }
 
-/** What the conversation does. "asking": its last turn has ended in a question, whose answer takes it on. */
-type ConversationActivity = "idle" | "asking" | "running";
-/** "queued": a request waits and nothing runs. */
-type AssistantActivity = ConversationActivity | "queued";
+/**
+ * "asking": the conversation's last turn has ended in a question, whose answer takes it on. "queued": a request waits
+ * and nothing runs.
+ */
+type AssistantActivity = "idle" | "queued" | "asking" | "running";
 
-let pending: AssistantRequest | null = null;
-let conversation: ConversationActivity = "idle";
+const pending: AssistantRequest[] = [];
+let conversation: AssistantActivity = "idle";
 const requestListeners = new Listeners();
 const activityListeners = new Listeners();
 
-/** A newer request takes the place of one that still waits. */
-export function requestAssistantMessage({ text, procedure }: AssistantRequest): void {
-  const trimmed = text.trim();
-  if (!trimmed) return;
-  pending = { text: trimmed, procedure };
+/** The requests wait in their order until a conversation takes them. */
+export function requestAssistantMessage(request: AssistantRequest): void {
+  const text = request.text.trim();
+  if (!text) return;
+  pending.push({ ...request, text });
   activityListeners.emit();
   requestListeners.emit();
 }
 
-/** For whoever sends the request on. It counts as running from here, before its turn has begun. */
-export function takeAssistantMessage(): AssistantRequest | null {
-  const taken = pending;
-  pending = null;
-  if (taken) {
-    conversation = "running";
-    activityListeners.emit();
-  }
-  return taken;
-}
+/** For whoever sends the request on. */
+export const takeAssistantMessage = (): AssistantRequest | undefined => pending.shift();
 
 export const subscribeAssistantMessage = requestListeners.subscribe;
 
-export function setConversationActivity(now: ConversationActivity): void {
+export function setConversationActivity(now: AssistantActivity): void {
   if (now === conversation) return;
   conversation = now;
   activityListeners.emit();
 }
 
 export const getActivity = (): AssistantActivity =>
-  pending && conversation !== "running" ? "queued" : conversation;
+  pending.length > 0 && conversation === "idle" ? "queued" : conversation;
 export const subscribeActivity = activityListeners.subscribe;
 export const useAssistantActivity = () => useSyncExternalStore(subscribeActivity, getActivity);
 

@@ -33,7 +33,7 @@ export function startStageGeneration(request: { key: string; text: string; proce
   endStageGeneration(key);
   generations.set(key, { started: false });
   listeners.emit();
-  requestAssistantMessage({ text, procedure });
+  requestAssistantMessage({ text, procedure, onDropped: () => endStageGeneration(key) });
 }
 
 subscribeActivity(() => {

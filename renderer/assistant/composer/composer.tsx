@@ -67,6 +67,7 @@ export function Composer({ conversation, draft, onSent, onOpenMenu }: ComposerPr
         <QueuePanel
           items={queue}
           paused={paused && !busy}
+          asked={waitsFor !== null}
           rewording={rewording}
           onReword={(id) => {
             conversation.rewordQueued(id);

@@ -7,6 +7,8 @@ import { moveBefore, type QueuedPrompt } from "../conversation/queue.ts";
 interface QueuePanelProps {
   items: QueuedPrompt[];
   paused: boolean;
+  /** The last reply asks something, whose answer moves the queue on. */
+  asked: boolean;
   /** The id of the prompt that is being reworded. */
   rewording: string | null;
   onReword: (id: string | null) => void;
@@ -15,10 +17,12 @@ interface QueuePanelProps {
   onResume: () => void;
 }
 
-/** The prompts that wait for the turn to end. */
+/** The prompts and requests that wait for the turn to end. */
 export function QueuePanel(props: QueuePanelProps) {
-  const { items, paused, rewording, onReword, onSave, onChange, onResume } = props;
-  const [expanded, setExpanded] = useState(true);
+  const { items, paused, asked, rewording, onReword, onSave, onChange, onResume } = props;
+  const [staysOpen, setStaysOpen] = useState(true);
+  // The queue waits for a prompt that is being reworded: that one can't be out of sight.
+  const expanded = staysOpen || rewording !== null;
   const [drag, setDrag] = useState<{ id: string; over?: string } | null>(null);
   const isOne = items.length === 1;
 
@@ -57,17 +61,17 @@ export function QueuePanel(props: QueuePanelProps) {
         <button
           type="button"
           aria-expanded={expanded}
-          onClick={() => setExpanded(!expanded)}
+          onClick={() => setStaysOpen(!expanded)}
           className="flex min-h-6 flex-auto items-center gap-1 rounded-sm px-1 text-left font-medium text-muted hover:bg-hover"
         >
           <ChevronRight
             size={14}
             className={classes("shrink-0 transition-transform", expanded && "rotate-90")}
           />
-          {`${plural(items.length, "prompt")} queued${paused ? " · paused" : ""}`}
+          {`${plural(items.length, "prompt")} queued${asked ? " · after your answer" : paused ? " · paused" : ""}`}
         </button>
         <span className="flex gap-0.5">
-          {paused && (
+          {paused && !asked && (
             <Button size="sm" onClick={onResume}>
               Send next
             </Button>

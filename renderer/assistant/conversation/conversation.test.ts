@@ -23,7 +23,7 @@ vi.stubGlobal("localStorage", {
 });
 beforeEach(() => {
   stored.clear();
-  takeAssistantMessage();
+  while (takeAssistantMessage());
 });
 
 const prompt = (text: string, extras: Partial<Prompt> = {}): Prompt => ({
@@ -100,17 +100,17 @@ test.each([
     chunks: fails("No."),
     request: true,
     next: ["request"],
-    paused: true,
+    paused: false,
   },
   { name: "a question", chunks: asks(), next: [], paused: true },
   {
     name: "a question, with a request waiting",
     chunks: asks(),
     request: true,
-    next: ["resend"],
+    next: [],
     paused: true,
   },
-  { name: "a deletion", chunks: asksToDelete(), next: [], paused: true },
+  { name: "a deletion", chunks: asksToDelete(), request: true, next: [], paused: true },
   { name: "a stop", chunks: says("Half"), stop: true, next: ["second"], paused: false },
   { name: "the app's quitting", chunks: says("Half"), last: [], next: [], paused: true },
 ])("a turn that ends with $name starts $next", async ({ chunks, last, request, stop, next, paused }) => {
@@ -128,14 +128,20 @@ test.each([
   // However it went on, every prompt goes out once, and in its order.
   if (next.length === 0) conversation.submit(prompt("go on"));
   while (conversation.state.status !== "ready") await end([{ type: "start-step" }, ...says("Done.")]);
-  expect(sent().filter((words) => ["second", "third"].includes(words))).toEqual(["second", "third"]);
+  const waited = request ? ["request", "second", "third"] : ["second", "third"];
+  expect(sent().filter((words) => waited.includes(words))).toEqual(waited);
   expect(stored.size).toBe(0);
 });
 
 test("a stored queue waits for a go-ahead, and what is damaged in it is left out", async () => {
   stored.set(
     "qx:queue:c",
-    JSON.stringify([null, { text: 3 }, { text: "one", attachments: [7, PICTURE] }, { text: "two" }]),
+    JSON.stringify([
+      null,
+      { text: 3 },
+      { text: "one", attachments: [7, PICTURE] },
+      { text: "two", request: { procedure: "write-script" } },
+    ]),
   );
   const { conversation, starts, end, sent } = await open();
   expect([sent(), conversation.state.paused]).toEqual([[], true]);
@@ -145,6 +151,7 @@ test("a stored queue waits for a go-ahead, and what is damaged in it is left out
   expect(JSON.parse(stored.get("qx:queue:c")!)).toMatchObject([{ text: "two" }]);
   await end(says("Done."));
   expect(sent()).toEqual(["one", "two"]);
+  expect(starts[1]!.messages.at(-1)!.metadata).toMatchObject({ procedure: "write-script" });
 
   stored.set("qx:queue:c", "{");
   expect((await open()).conversation.state.queue).toEqual([]);
@@ -188,8 +195,8 @@ test("the last answer of a step resumes its own message, once", async () => {
   const { conversation, starts, end, sent } = await open([old]);
   conversation.submit(prompt("first"));
   await end([{ type: "start-step" }, ...asks("one"), ...asks("two"), ...asksToDelete()]);
-  requestAssistantMessage({ text: "Mine" });
   expect(getActivity()).toBe("asking");
+  conversation.submit(prompt("Mine"));
   conversation.approve("deletion", false);
   expect(sent()).toEqual(["first"]);
   conversation.answer("two", { answer: "dismissed" });
@@ -262,6 +269,16 @@ test("each turn carries its own moment, and hears nothing of a stopped one", asy
   expect(aborted).toEqual(starts.map(({ streamId }) => streamId));
   expect(conversation.messages.map(({ role }) => role)).toEqual(["user", "user"]);
   expect([starts.length, getActivity(), conversation.state.queue.length]).toEqual([2, "idle", 1]);
+});
+
+test("a request that the user takes back before it was sent says so to whoever made it", async () => {
+  const { conversation, end, sent } = await open();
+  const dropped: string[] = [];
+  conversation.submit(prompt("first"));
+  for (const text of ["one", "two"]) requestAssistantMessage({ text, onDropped: () => dropped.push(text) });
+  conversation.setQueue(conversation.state.queue.slice(0, 1));
+  await end(says("Done."));
+  expect([sent(), dropped]).toEqual([["first", "one"], ["two"]]);
 });
 
 test("a refused start is the turn's error", async () => {

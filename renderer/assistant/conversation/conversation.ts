@@ -38,7 +38,7 @@ export interface ConversationState {
   tier: ModelTier | null;
   imageTier: ImageTier;
   queue: QueuedPrompt[];
-  /** Marks that the queue has stopped. It holds nothing back: any turn that ends well moves the queue on. */
+  /** Marks that the queue has stopped: it waits for a turn that ends well, or for the user. */
   paused: boolean;
   /** The id of the queued prompt that the user is rewording: it doesn't go out before that has ended. */
   rewording: string | null;
@@ -152,11 +152,11 @@ export class Conversation extends Store<ConversationState> {
   open(): () => void {
     this.#isOpen = true;
     saveQueue(this.id, this.state.queue);
-    const unsubscribe = subscribeAssistantMessage(() => this.#sendRequest());
+    const unsubscribe = subscribeAssistantMessage(() => this.#takeRequests());
     this.#bridge.app.getSettings().then(
       ({ defaultTier, defaultImageTier }) => {
         if (this.state.tier === null) this.#update({ tier: defaultTier, imageTier: defaultImageTier });
-        this.#sendRequest();
+        this.#takeRequests();
       },
       (error: unknown) => console.error(error),
     );
@@ -203,10 +203,17 @@ export class Conversation extends Store<ConversationState> {
     if (last && !this.#turn) this.#start(messages.slice(0, index), userMessage(last.parts, last.metadata));
   };
 
+  /** Changes the queue as the user does: what is missing in it was taken back. */
   readonly setQueue = (queue: QueuedPrompt[]): void => {
+    const dropped = this.state.queue.filter(({ id }) => !queue.some((kept) => kept.id === id));
+    this.#replaceQueue(queue);
+    for (const { request } of dropped) request?.onDropped?.();
+  };
+
+  #replaceQueue(queue: QueuedPrompt[]): void {
     saveQueue(this.id, queue);
     this.#update({ queue, paused: this.state.paused && queue.length > 0 });
-  };
+  }
 
   /** Begins to reword a queued prompt, or ends it with null. A queue that had to wait for that then moves on. */
   readonly rewordQueued = (id: string | null): void => {
@@ -219,12 +226,10 @@ export class Conversation extends Store<ConversationState> {
 
   readonly sendNextQueued = (): void => {
     const [next, ...rest] = this.state.queue;
-    if (!next || !this.#canSend) return;
+    if (!next || !this.#canSend || this.state.waitsFor) return;
     if (next.id === this.state.rewording) return this.#update({ paused: false });
-    this.setQueue(rest);
-    this.#send(next);
-    // It may have answered one of two questions: then no turn follows whose end would move the queue on.
-    this.#update({ paused: !this.#turn && rest.length > 0 });
+    this.#sendMessage(next);
+    this.#replaceQueue(rest);
   };
 
   get #canSend(): boolean {
@@ -232,20 +237,36 @@ export class Conversation extends Store<ConversationState> {
   }
 
   /** Plain text answers a question that waits. */
-  #send(prompt: Prompt, procedure?: string): boolean {
+  #send(prompt: Prompt): boolean {
     if (!this.#canSend || isBlank(prompt)) return false;
     const question = hasExtras(prompt) ? undefined : pendingQuestion(this.messages);
     if (question) this.answer(question.toolCallId as string, { answer: "text", text: prompt.text.trim() });
-    else this.#start(this.messages, userMessage(promptParts(prompt), procedure ? { procedure } : {}));
+    else this.#sendMessage(prompt);
     return true;
   }
 
-  /** Sends what waits on the request bus; returns whether there was anything. */
-  #sendRequest(): boolean {
-    const request = this.#canSend && takeAssistantMessage();
-    if (!request) return false;
-    this.#send({ text: request.text, attachments: [], references: [] }, request.procedure);
-    return true;
+  #sendMessage(prompt: Omit<QueuedPrompt, "id">): void {
+    const procedure = prompt.request?.procedure;
+    this.#start(this.messages, userMessage(promptParts(prompt), procedure ? { procedure } : {}));
+  }
+
+  /**
+   * Sends what the page's buttons ask for. During a turn, and while the last reply asks something, it is queued
+   * before what the user has typed: only the user answers a question.
+   */
+  #takeRequests(): void {
+    if (this.state.tier === null) return;
+    for (let taken = takeAssistantMessage(); taken; taken = takeAssistantMessage()) {
+      const { text, ...request } = taken;
+      const prompt = { id: crypto.randomUUID(), text, attachments: [], references: [], request };
+      const { queue, waitsFor } = this.state;
+      if (this.#canSend && !waitsFor) {
+        this.#sendMessage(prompt);
+      } else {
+        this.#replaceQueue(queue.toSpliced(queue.findLastIndex((queued) => queued.request) + 1, 0, prompt));
+        this.#update({ paused: !this.#turn });
+      }
+    }
   }
 
   // ── Answers ───────────────────────────────────────────────────────────────────────────────────────────
@@ -296,10 +317,17 @@ export class Conversation extends Store<ConversationState> {
     this.#chat.messages = earlier as UIMessage[];
     void this.#chat.sendMessage(last as UIMessage).finally(() => this.#onTurnEnded(turn));
     this.transcript.show(this.messages);
-    this.#update({ status: "submitted", waitsFor: null, replyId: null, error: null, justFinished: false });
+    this.#update({
+      status: "submitted",
+      waitsFor: null,
+      replyId: null,
+      error: null,
+      justFinished: false,
+      paused: false,
+    });
   }
 
-  /** Starts at most one thing: the reply that was answered meanwhile, else the bus's request, else the queue's next. */
+  /** Starts at most one thing: the reply that was answered meanwhile, else the queue's next. */
   #onTurnEnded({ stopped, finished }: Turn): void {
     this.#turn = null;
     const { error } = this.#chat;
@@ -307,24 +335,29 @@ export class Conversation extends Store<ConversationState> {
     const isClosing = !stopped && !error && !finished;
     if (!this.#isOpen || (!stopped && !error && !isClosing && this.#resume())) return;
 
-    const { tier, queue, paused } = this.state;
+    const { tier, queue } = this.state;
     const rest = atRest(this.messages);
-    const needsUser = isClosing || !!error || rest.waitsFor !== null;
+    // A prompt may build on the reply that has failed; what a button asks for doesn't.
+    const needsUser = isClosing || rest.waitsFor !== null || (!!error && !queue[0]?.request);
     this.transcript.show(this.messages);
     this.#update({
       ...rest,
       error: error ? errorReport(error.message, { conversationId: this.id, tier, ...this.#place }) : null,
       justFinished: !error && !isClosing,
-      paused: paused || (needsUser && queue.length > 0),
+      paused: needsUser && queue.length > 0,
     });
-    if (!isClosing && !this.#sendRequest() && !needsUser) this.sendNextQueued();
+    if (!needsUser) this.sendNextQueued();
   }
 
   #update(patch: Partial<ConversationState>): void {
     this.set({ ...this.state, ...patch });
-    if (this.#isOpen) {
-      setConversationActivity(this.#turn ? "running" : this.state.waitsFor ? "asking" : "idle");
-    }
+    if (this.#isOpen) setConversationActivity(this.#activity());
+  }
+
+  #activity() {
+    const { waitsFor, queue } = this.state;
+    if (this.#turn) return "running";
+    return waitsFor ? "asking" : queue.some(({ request }) => request) ? "queued" : "idle";
   }
 }
 

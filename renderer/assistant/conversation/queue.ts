@@ -1,21 +1,30 @@
+import { isPlainObject } from "../../../src/shared/base/objects.ts";
 import { forgetText, recall, remember } from "../../local-storage.ts";
-import { promptOf, recordsOf, type Prompt } from "./messages.ts";
+import type { AssistantRequest } from "../requests.ts";
+import { promptOf, recordsOf, textOf, type Prompt } from "./messages.ts";
 
-/** A prompt that was submitted during a turn. Its text is trimmed. */
+/** A prompt that waits for the assistant. Its text is trimmed. */
 export interface QueuedPrompt extends Prompt {
   id: string;
+  /** Of a request that a button has made. */
+  request?: Omit<AssistantRequest, "text">;
 }
 
 const keyOf = (conversationId: string) => `qx:queue:${conversationId}`;
 
 export const loadQueue = (conversationId: string): QueuedPrompt[] =>
-  recordsOf(recall(keyOf(conversationId))).flatMap(({ id, text, attachments, references }) => {
+  recordsOf(recall(keyOf(conversationId))).flatMap(({ id, text, attachments, references, request }) => {
     if (typeof text !== "string") return [];
     const extras = promptOf([
       ...recordsOf(attachments).map((data) => ({ type: "data-attachment", data })),
       ...recordsOf(references).map((data) => ({ type: "data-reference", data })),
     ]);
-    return { ...extras, id: typeof id === "string" ? id : crypto.randomUUID(), text };
+    return {
+      ...extras,
+      id: typeof id === "string" ? id : crypto.randomUUID(),
+      text,
+      ...(isPlainObject(request) && { request: { procedure: textOf(request.procedure) || undefined } }),
+    };
   });
 
 export function saveQueue(conversationId: string, queue: QueuedPrompt[]): void {
