@@ -13,14 +13,19 @@ export interface AssistantRequest {
   onDropped?: () => void;
 }
 
-/**
- * "asking": the conversation's last turn has ended in a question, whose answer takes it on. "queued": a request waits
- * and nothing runs.
- */
-type AssistantActivity = "idle" | "queued" | "asking" | "running";
+/** Of several conversations the first of these counts. */
+const ACTIVITIES = [
+  "running",
+  /** The last turn has ended in a question, whose answer takes it on. */
+  "asking",
+  /** A request waits and nothing runs. */
+  "queued",
+  "idle",
+] as const;
+type AssistantActivity = (typeof ACTIVITIES)[number];
 
 const pending: AssistantRequest[] = [];
-let conversation: AssistantActivity = "idle";
+const conversations = new Map<string, AssistantActivity>();
 const requestListeners = new Listeners();
 const activityListeners = new Listeners();
 
@@ -38,14 +43,16 @@ export const takeAssistantMessage = (): AssistantRequest | undefined => pending.
 
 export const subscribeAssistantMessage = requestListeners.subscribe;
 
-export function setConversationActivity(now: AssistantActivity): void {
-  if (now === conversation) return;
-  conversation = now;
+export function setConversationActivity(id: string, now: AssistantActivity): void {
+  if (now === (conversations.get(id) ?? "idle")) return;
+  conversations.set(id, now);
   activityListeners.emit();
 }
 
-export const getActivity = (): AssistantActivity =>
-  pending.length > 0 && conversation === "idle" ? "queued" : conversation;
+export function getActivity(): AssistantActivity {
+  const now = [...conversations.values(), pending.length > 0 ? "queued" : "idle"];
+  return ACTIVITIES.find((activity) => now.includes(activity))!;
+}
 export const subscribeActivity = activityListeners.subscribe;
 export const useAssistantActivity = () => useSyncExternalStore(subscribeActivity, getActivity);
 

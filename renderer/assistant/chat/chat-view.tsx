@@ -19,23 +19,25 @@ import { NextSteps } from "./next-steps.tsx";
 import "./chat.css";
 
 interface ChatViewProps {
-  /** Read once: another conversation needs another view. */
+  /** Another one needs another view. */
   session: Session;
   /** Called when the user writes or attaches anything. */
   onTouch: () => void;
   /** Called when the conversation has new messages. */
   onMessages: (id: string) => void;
-  /** Called with the messages as they are when the view goes away. */
-  onLeave: (session: Session) => void;
   onOpenMenu: () => void;
 }
 
+const conversationOf = (session: Session): Conversation =>
+  (session.conversation ??= new Conversation({
+    ...session,
+    bridge: api,
+    nextFrame: (callback) => requestAnimationFrame(callback),
+  }));
+
 /** One conversation, with its plan, the changed files and the composer. */
-export function ChatView({ session, onTouch, onMessages, onLeave, onOpenMenu }: ChatViewProps) {
-  const [conversation] = useState(
-    () =>
-      new Conversation({ ...session, bridge: api, nextFrame: (callback) => requestAnimationFrame(callback) }),
-  );
+export function ChatView({ session, onTouch, onMessages, onOpenMenu }: ChatViewProps) {
+  const [conversation] = useState(() => conversationOf(session));
   const { draft } = session;
   const { status, waitsFor, replyId, justFinished } = useStore(conversation);
   const editing = useSyncExternalStore(draft.subscribe, () => draft.state.editing);
@@ -57,15 +59,14 @@ export function ChatView({ session, onTouch, onMessages, onLeave, onOpenMenu }: 
 
   useEffect(() => {
     const ends = [
-      conversation.open(),
+      conversation.show(),
       conversation.transcript.subscribe(() => onMessages(conversation.id)),
       draft.subscribe(onTouch),
     ];
     return () => {
       for (const end of ends) end();
-      onLeave({ id: conversation.id, messages: conversation.messages, draft });
     };
-  }, [conversation, draft, onTouch, onMessages, onLeave]);
+  }, [conversation, draft, onTouch, onMessages]);
 
   const files = useFileDrop({ onFiles: draft.attachFiles });
   const mentions = useReferenceDrop((reference) => {

@@ -91,7 +91,7 @@ const open = (page: Page, id: string) =>
     const row = await find("aside li button", `About ${id}`);
     const start = performance.now();
     row.click();
-    await find("aside article");
+    await find("aside article", `${id} prompt`);
     const shown = performance.now() - start;
     await find("aside article:first-child", `${id} prompt 0.`);
     return { shown, complete: performance.now() - start };

@@ -1,5 +1,5 @@
 import { ChevronRight, GripVertical, Paperclip, Pencil, Trash2 } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState, type DragEvent, type KeyboardEvent } from "react";
+import { useEffectEvent, useLayoutEffect, useRef, useState, type DragEvent, type KeyboardEvent } from "react";
 import { plural } from "../../../src/shared/base/plural.ts";
 import { Button, classes, IconButton, Keys, TextArea } from "../../shell/kit/index.ts";
 import { moveBefore, type QueuedPrompt } from "../conversation/queue.ts";
@@ -173,7 +173,8 @@ function PromptEditor(props: { text: string; onSave: (text: string) => void; onC
   const keep = useEffectEvent(() => {
     if (!isClosed.current && text.trim()) onSave(text);
   });
-  useEffect(() => () => keep(), []);
+  // Before the view's own end, on which the queue moves on.
+  useLayoutEffect(() => () => keep(), []);
   const onKeyDown = (event: KeyboardEvent) => {
     const action = event.key === "Escape" ? close : event.key === "Enter" && !event.shiftKey ? save : null;
     if (!action || event.nativeEvent.isComposing) return;

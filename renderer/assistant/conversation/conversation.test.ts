@@ -62,9 +62,9 @@ async function open(messages: ChatMessage[] = [], refusal?: string) {
     },
   });
   // As in development, where a view is mounted twice.
-  conversation.open()();
-  const close = conversation.open();
-  onTestFinished(close);
+  conversation.show()();
+  const hide = conversation.show();
+  onTestFinished(() => (conversation.close(), hide()));
   await tick();
 
   const write = async (written: ChatChunk[], { streamId } = starts.at(-1)!) => {
@@ -82,7 +82,7 @@ async function open(messages: ChatMessage[] = [], refusal?: string) {
     starts
       .map(({ messages }) => messages.at(-1)!)
       .map(({ role, parts }) => (role === "user" ? promptOf(parts).text : "resend"));
-  return { conversation, starts, aborted, frames, close, write, end, sent };
+  return { conversation, starts, aborted, frames, hide, write, end, sent };
 }
 
 test.each([
@@ -99,8 +99,8 @@ test.each([
     name: "an error, with a request waiting",
     chunks: fails("No."),
     request: true,
-    next: ["request"],
-    paused: false,
+    next: [],
+    paused: true,
   },
   { name: "a question", chunks: asks(), next: [], paused: true },
   {
@@ -122,7 +122,7 @@ test.each([
   await end(stop ? [] : chunks, last);
   expect(sent()).toEqual(["first", ...next]);
   expect(conversation.state.paused).toBe(paused);
-  const atRest = conversation.state.waitsFor ? "asking" : "idle";
+  const atRest = conversation.state.waitsFor ? "asking" : request ? "queued" : "idle";
   expect(getActivity()).toBe(next.length > 0 ? "running" : atRest);
 
   // However it went on, every prompt goes out once, and in its order.
@@ -252,7 +252,7 @@ test("each turn carries its own moment, and hears nothing of a stopped one", asy
   const studio = { frame: 12 } as StudioPresence;
   setStudioPresence(studio);
   requestAssistantMessage({ text: "posted before the view was there" });
-  const { conversation, starts, aborted, close, write } = await open();
+  const { conversation, starts, aborted, write } = await open();
   conversation.setPlace({ video: "trip", videoTitle: "Trip", stage: "Video", view: "video" });
   conversation.submit(prompt("second"));
   conversation.submit(prompt("third"));
@@ -264,7 +264,7 @@ test("each turn carries its own moment, and hears nothing of a stopped one", asy
     { video: "trip", view: "video", studio, component: null },
   ]);
 
-  close();
+  conversation.close();
   await tick();
   expect(aborted).toEqual(starts.map(({ streamId }) => streamId));
   expect(conversation.messages.map(({ role }) => role)).toEqual(["user", "user"]);
@@ -279,6 +279,22 @@ test("a request that the user takes back before it was sent says so to whoever m
   conversation.setQueue(conversation.state.queue.slice(0, 1));
   await end(says("Done."));
   expect([sent(), dropped]).toEqual([["first", "one"], ["two"]]);
+});
+
+test("a conversation that is left goes on with what it was asked for, and takes no further request", async () => {
+  const { conversation, hide, end, sent } = await open();
+  conversation.submit(prompt("first"));
+  for (const text of ["request", "late"]) requestAssistantMessage({ text });
+  conversation.submit(prompt("second"));
+  conversation.rewordQueued(conversation.state.queue[0]!.id);
+  hide();
+  requestAssistantMessage({ text: "for another" });
+  await end(says("Done."));
+  expect([sent(), getActivity()]).toEqual([["first", "request"], "running"]);
+  // A request doesn't wait for an answer to a question that is out of sight.
+  await end(asks());
+  expect([takeAssistantMessage()?.text, takeAssistantMessage()?.text]).toEqual(["for another", "late"]);
+  expect([conversation.state.queue.map(({ text }) => text), getActivity()]).toEqual([["second"], "idle"]);
 });
 
 test("a refused start is the turn's error", async () => {

@@ -11,7 +11,12 @@ import type { Api } from "../../../src/shared/bridge/index.ts";
 import { Store } from "../../store.ts";
 import { errorReport, type Place } from "../errors/error-report.ts";
 import { getComponentPresence, getStudioPresence } from "../presence.ts";
-import { setConversationActivity, subscribeAssistantMessage, takeAssistantMessage } from "../requests.ts";
+import {
+  requestAssistantMessage,
+  setConversationActivity,
+  subscribeAssistantMessage,
+  takeAssistantMessage,
+} from "../requests.ts";
 import {
   approvalOf,
   hasExtras,
@@ -78,6 +83,7 @@ export class Conversation extends Store<ConversationState> {
   readonly #bridge: ConversationOptions["bridge"];
   #place: Place = { video: null, videoTitle: null, stage: null, view: "brief" };
   #isOpen = false;
+  #isShown = false;
   #turn: Turn | null = null;
   /**
    * The user's answers to calls of the last message that haven't been sent yet, by call id. They are kept beside
@@ -109,8 +115,9 @@ export class Conversation extends Store<ConversationState> {
         bridge.chat,
         () => {
           const { video, view } = this.#place;
-          const studio = view === "video" ? getStudioPresence() : null;
-          const component = view === "components" ? getComponentPresence() : null;
+          // The user may be at another video by now, if the conversation isn't on show.
+          const studio = this.#isShown && view === "video" ? getStudioPresence() : null;
+          const component = this.#isShown && view === "components" ? getComponentPresence() : null;
           return { tier: this.state.tier ?? DEFAULT_TIER, video, view, studio, component };
         },
         ({ type }) => {
@@ -146,26 +153,36 @@ export class Conversation extends Store<ConversationState> {
   }
 
   /**
-   * For as long as a view shows the conversation; returns what ends that, and with it a running turn. Nothing starts
-   * before the settings have arrived, so a view that is mounted twice in a row stops nothing.
+   * For as long as a view shows the conversation, it takes the requests of the page; returns what ends that. Its turn
+   * and its queue go on without a view, until it is closed.
    */
-  open(): () => void {
+  show(): () => void {
     this.#isOpen = true;
+    this.#isShown = true;
     saveQueue(this.id, this.state.queue);
     const unsubscribe = subscribeAssistantMessage(() => this.#takeRequests());
+    const { tier } = this.state;
     this.#bridge.app.getSettings().then(
       ({ defaultTier, defaultImageTier }) => {
-        if (this.state.tier === null) this.#update({ tier: defaultTier, imageTier: defaultImageTier });
+        // What the user has chosen meanwhile is newer.
+        if (this.state.tier === tier) this.#update({ tier: defaultTier, imageTier: defaultImageTier });
         this.#takeRequests();
       },
       (error: unknown) => console.error(error),
     );
     return () => {
-      this.#isOpen = false;
       unsubscribe();
-      this.stop();
-      setConversationActivity("idle");
+      this.#isShown = false;
+      this.rewordQueued(null);
+      this.#passRequestsOn();
     };
+  }
+
+  /** Ends a running turn; none follows. */
+  close(): void {
+    this.#isOpen = false;
+    this.stop();
+    for (const { request } of this.state.queue) request?.onDropped?.();
   }
 
   /** Where the user is in the editor; turns and error reports take it along. */
@@ -255,7 +272,7 @@ export class Conversation extends Store<ConversationState> {
    * before what the user has typed: only the user answers a question.
    */
   #takeRequests(): void {
-    if (this.state.tier === null) return;
+    if (this.state.tier === null || !this.#isShown) return;
     for (let taken = takeAssistantMessage(); taken; taken = takeAssistantMessage()) {
       const { text, ...request } = taken;
       const prompt = { id: crypto.randomUUID(), text, attachments: [], references: [], request };
@@ -267,6 +284,14 @@ export class Conversation extends Store<ConversationState> {
         this.#update({ paused: !this.#turn });
       }
     }
+  }
+
+  /** Nobody sees the question that they would wait for: the conversation on show takes them. */
+  #passRequestsOn(): void {
+    const { queue, waitsFor } = this.state;
+    if (this.#isShown || !this.#isOpen || !waitsFor) return;
+    this.#replaceQueue(queue.filter(({ request }) => !request));
+    for (const { text, request } of queue) if (request) requestAssistantMessage({ text, ...request });
   }
 
   // ── Answers ───────────────────────────────────────────────────────────────────────────────────────────
@@ -332,13 +357,12 @@ export class Conversation extends Store<ConversationState> {
     this.#turn = null;
     const { error } = this.#chat;
     // The app has ended the turn, because it quits or closes the workspace: what would start now would be cut off, too.
-    const isClosing = !stopped && !error && !finished;
-    if (!this.#isOpen || (!stopped && !error && !isClosing && this.#resume())) return;
+    const isClosing = !this.#isOpen || (!stopped && !error && !finished);
+    if (!stopped && !error && !isClosing && this.#resume()) return;
 
     const { tier, queue } = this.state;
     const rest = atRest(this.messages);
-    // A prompt may build on the reply that has failed; what a button asks for doesn't.
-    const needsUser = isClosing || rest.waitsFor !== null || (!!error && !queue[0]?.request);
+    const needsUser = isClosing || rest.waitsFor !== null || !!error;
     this.transcript.show(this.messages);
     this.#update({
       ...rest,
@@ -347,16 +371,19 @@ export class Conversation extends Store<ConversationState> {
       paused: needsUser && queue.length > 0,
     });
     if (!needsUser) this.sendNextQueued();
+    this.#passRequestsOn();
   }
 
   #update(patch: Partial<ConversationState>): void {
     this.set({ ...this.state, ...patch });
-    if (this.#isOpen) setConversationActivity(this.#activity());
+    setConversationActivity(this.id, this.#activity());
   }
 
+  /** A question that isn't on show keeps nobody waiting. */
   #activity() {
     const { waitsFor, queue } = this.state;
     if (this.#turn) return "running";
+    if (!this.#isShown) return "idle";
     return waitsFor ? "asking" : queue.some(({ request }) => request) ? "queued" : "idle";
   }
 }

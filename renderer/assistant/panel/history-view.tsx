@@ -9,11 +9,11 @@ import { classes, ConfirmDialog, EmptyState, IconButton, type Confirmation } fro
 interface HistoryViewProps {
   currentId: string;
   onOpen: (id: string) => void;
-  onDeleted: (id: string) => void;
+  onDelete: (id: string) => void;
 }
 
 /** The workspace's conversations, the latest first. */
-export function HistoryView({ currentId, onOpen, onDeleted }: HistoryViewProps) {
+export function HistoryView({ currentId, onOpen, onDelete }: HistoryViewProps) {
   const [conversations, setConversations] = useState<ConversationSummary[] | null>(null);
   const [deletions, setDeletions] = useState(0);
   const [confirmation, ask] = useState<Confirmation>();
@@ -26,11 +26,10 @@ export function HistoryView({ currentId, onOpen, onDeleted }: HistoryViewProps) 
     };
   }, [deletions]);
 
-  const remove = (id: string) =>
-    api.chat.deleteConversation(id).then(() => {
-      onDeleted(id);
-      setDeletions((count) => count + 1);
-    }, console.error);
+  const remove = (id: string) => {
+    onDelete(id); // First, or its next prompt would store it again.
+    return api.chat.deleteConversation(id).then(() => setDeletions((count) => count + 1), console.error);
+  };
 
   if (conversations?.length === 0) {
     return (
