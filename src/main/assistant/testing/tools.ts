@@ -6,7 +6,7 @@ import type { Tool } from "../tools/tool.ts";
 /** A tool set to call as the model client does. Inputs name the video "demo" unless they name another. */
 export function toolsOf(workspace: Workspace) {
   const changed: string[] = [];
-  const readFiles = new Set<string>();
+  const readFiles = new Map<string, string>();
   const tools = createTools({
     workspace,
     conversationId: "chat",

@@ -28,7 +28,7 @@ beforeEach(() => {
     workspace.put(link, "");
     fs.rmSync(workspace.file(link));
     fs.symlinkSync(home.file("key"), workspace.file(link));
-    set.readFiles.add(link);
+    set.readFiles.set(link, "");
   }
   return () => [workspace, home].forEach((folder) => folder[Symbol.dispose]());
 });

@@ -10,8 +10,8 @@ export interface ToolContext {
   workspace: Workspace;
   /** A conversation's id, or "agent:" and a session's. Reviews tell by it who made a change. */
   conversationId: string;
-  /** The paths that the model has read, and so may change. The caller keeps it from turn to turn. */
-  readFiles: Set<string>;
+  /** Path → `hashString` of the text, as the model knows it. The caller keeps it from turn to turn. */
+  readFiles: Map<string, string>;
   onChanged(paths: string[]): void;
   onPlanChanged?(plan: Plan): void;
 }

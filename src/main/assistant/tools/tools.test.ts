@@ -60,6 +60,7 @@ test.each<[keyof Tools, object, string]>([
   ["read_file", { path: "huge.md" }, "Not a readable text file (binary or > 512KB): huge.md"],
   ["search_files", { pattern: "(" }, "Invalid pattern: "],
   ["write_file", { path: "unread.md", content: "" }, "Read unread.md before overwriting it."],
+  ["write_file", { path: "a.md", content: "" }, "a.md has changed since you read it."],
   ["write_file", { path: "latin.md", content: "" }, "latin.md is not a UTF-8 text file"],
   ["edit_file", { path: "latin.md", old_string: "caf", new_string: "" }, "latin.md is not a UTF-8 text file"],
   ["edit_file", { path: "unread.md", old_string: "a", new_string: "" }, "Read unread.md before editing it."],
@@ -95,7 +96,7 @@ test.each<[keyof Tools, object, string]>([
   const files = { "a.md": "a a", "unread.md": "a", "latin.md": LATIN_1, "huge.md": "x".repeat(600_000) };
   for (const [path, content] of Object.entries(files)) workspace.put(path, content);
   putSections({ id: "s1", speakerId: "", text: "" });
-  set.readFiles.add("a.md").add("latin.md");
+  for (const read of ["a.md", "latin.md"]) set.readFiles.set(read, "another text");
   expect((await call(name, input)).error).toContain(refusal);
   expect([set.changed, workspace.db.listReviews()]).toEqual([[], []]);
 });
@@ -219,7 +220,7 @@ test("a moved component takes its clips along, also inside scenes, until that is
 test("tracks are edited and deleted, and a refusal lists them", async () => {
   reach("video");
   putTracks({ id: "a", description: "Old", clips: [] }, { id: "b", clips: [{}, {}] });
-  set.readFiles.add(MANIFEST);
+  set.readFiles.set(MANIFEST, "");
   expect(await call("rename_track", { track: "x", title: "X" })).toEqual({
     error: 'Unknown track "x"',
     tracks: ["a", "b"],

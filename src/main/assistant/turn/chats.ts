@@ -22,7 +22,7 @@ export interface Turn {
   request: ChatStartRequest;
   page: ChatPage;
   signal: AbortSignal;
-  readFiles: Set<string>;
+  readFiles: Map<string, string>;
   printsUsage: boolean;
   /** Stores the conversation, unless a newer turn has begun or it was deleted. */
   save(messages: ChatMessage[]): void;
@@ -38,7 +38,7 @@ interface RunningTurn {
 const running = new Set<RunningTurn>();
 
 /** What outlives a turn, until the app quits. A copied workspace has the same ids, so the key holds the folder too. */
-const conversations = new Map<string, { readFiles: Set<string>; newest: AbortController }>();
+const conversations = new Map<string, { readFiles: Map<string, string>; newest: AbortController }>();
 const keyOf = ({ root }: Workspace, conversationId: string) => `${root}\0${conversationId}`;
 
 /** Saves the conversation and returns; the reply then streams to the page. */
@@ -64,7 +64,7 @@ export function startChat(
 
   const key = keyOf(workspace, id);
   const controller = new AbortController();
-  const readFiles = conversations.get(key)?.readFiles ?? new Set();
+  const readFiles = conversations.get(key)?.readFiles ?? new Map();
   conversations.set(key, { readFiles, newest: controller });
   const save = (messages: ChatMessage[]) => {
     if (conversations.get(key)?.newest === controller && !workspace.closed) store(messages);

@@ -39,7 +39,7 @@ const toolsFor = (context: BridgeContext): Promise<Tools> =>
   createTools({
     workspace: context.ws,
     conversationId: `agent:${context.session}`,
-    readFiles: new Set(),
+    readFiles: new Map(),
     onChanged: (paths) => announce(context, paths),
   });
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { hashString } from "../../../../shared/base/hash.ts";
 import { customFormat, FORMAT_PRESETS, toFormat } from "../../../../shared/formats.ts";
 import type { VideoFormat } from "../../../../shared/schema/index.ts";
 import { videoPaths } from "../../../../shared/workspace/videos.ts";
@@ -17,7 +18,7 @@ export const briefTools = ({ workspace, readFiles }: ToolContext, writes: Writes
       const file = videoPaths(video).brief;
       requireOwnFile(workspace.root, file);
       const { title, details, body } = workspace.getBrief(video);
-      readFiles.add(file);
+      readFiles.set(file, hashString(workspace.readText(file)));
       const references = workspace.listReferences(video).map(({ path }) => path);
       return { file, title, details, description, formats, body, references };
     },

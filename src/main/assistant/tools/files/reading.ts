@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { hashString } from "../../../../shared/base/hash.ts";
 import { errorText } from "../../../../shared/base/errors.ts";
 import { assetKind, extensionOf } from "../../../../shared/workspace/files.ts";
 import { imageMediaType } from "../../../../shared/assistant/attachments.ts";
@@ -53,7 +54,7 @@ export const readingTools = ({ workspace, readFiles }: ToolContext) => ({
       const text = readSmallText(file);
       if (text === null) return { error: `Not a readable text file (binary or > 512KB): ${given}` };
       const path = normalisePath(workspace.root, given);
-      readFiles.add(path);
+      readFiles.set(path, hashString(text));
       return { path, content: numbered(text, offset, limit) };
     },
   }),

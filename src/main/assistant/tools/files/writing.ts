@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { dirname, posix } from "node:path";
 import { z } from "zod";
+import { hashString } from "../../../../shared/base/hash.ts";
 import { stageForPath } from "../../../../shared/workspace/workflow.ts";
 import { resolveInside } from "../../../workspace/index.ts";
 import { NOT_TEXT, readUtf8, statOf } from "../../text-files.ts";
@@ -42,12 +43,19 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
           const locked = writes.stageGuard(path);
           if (locked) return locked;
           if (before === NOT_TEXT) return notText(path);
-          if (!created && !readFiles.has(path)) return { error: `Read ${path} before overwriting it.` };
+          if (!created && readFiles.get(path) !== hashString(before)) {
+            const isStale = readFiles.has(path);
+            return {
+              error: isStale
+                ? `${path} has changed since you read it. Read it again before overwriting it.`
+                : `Read ${path} before overwriting it.`,
+            };
+          }
           const recorded = writes.recordingGuard(path, content);
           if (recorded) return recorded;
           writes.snapshot(path, created ? "create" : "overwrite", call);
           workspace.writeText(path, content);
-          readFiles.add(path);
+          readFiles.set(path, hashString(content));
           writes.changed([path]);
           return { path, created, lines: content.split("\n").length };
         });
@@ -87,6 +95,7 @@ export function writingTools({ workspace, readFiles }: ToolContext, writes: Writ
           if (recorded) return recorded;
           writes.snapshot(path, "edit", call);
           workspace.writeText(path, text);
+          if (readFiles.get(path) === hashString(before)) readFiles.set(path, hashString(text));
           writes.changed([path]);
           return { path, replacements };
         });

@@ -25,7 +25,7 @@ const STILL_SHOWN =
 
 export function generationTools({ workspace, readFiles }: ToolContext, writes: Writes) {
   function wrote(path: string): void {
-    readFiles.add(path);
+    if (!readFiles.has(path)) readFiles.set(path, ""); // It may be edited, but not overwritten.
     writes.changed([path]);
   }
 
