@@ -2,7 +2,15 @@ import { TriangleAlert } from "lucide-react";
 import { Component, StrictMode, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { errorText } from "../src/shared/base/errors.ts";
-import { Button, EmptyState, setUpUndo, ThemeProvider, Toaster, TooltipProvider } from "./shell/kit/index.ts";
+import {
+  Button,
+  EmptyState,
+  setUpDoubleClicks,
+  setUpUndo,
+  ThemeProvider,
+  Toaster,
+  TooltipProvider,
+} from "./shell/kit/index.ts";
 import "./styles/index.css";
 
 /** Shows a screen with what every page has around it: the theme, the tooltips' shared delay and the notices. */
@@ -10,6 +18,7 @@ export function showPage(screen: ReactNode) {
   // "Select all" outside a text would mean the whole page.
   addEventListener("selectstart", (event) => event.target === document.body && event.preventDefault());
   setUpUndo();
+  setUpDoubleClicks();
   // Caught or not, a fault is reported.
   createRoot(document.getElementById("root")!, { onCaughtError: reportError }).render(
     <StrictMode>

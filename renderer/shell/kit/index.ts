@@ -53,6 +53,7 @@ export { InspectorRow, InspectorSection, SectionNote } from "./fields/section.ts
 export { Slider, SliderField } from "./fields/slider-field.tsx";
 export { TextAreaField, TextField } from "./fields/text-field.tsx";
 export { setUpUndo } from "./fields/undo.ts";
+export { setUpDoubleClicks } from "./controls/double-clicks.ts";
 
 // Saying something
 export { AppLogo } from "./controls/logo.tsx";

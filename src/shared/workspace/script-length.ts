@@ -1,14 +1,10 @@
 /** How long a script takes to say, in seconds. */
 import { estimateSpeechSeconds } from "../base/times.ts";
-import { isReworded, type Script, type ScriptRecording, type ScriptSection } from "./script.ts";
-
-/** The length of the sound that says a section's words; undefined while there is none. */
-export const spokenSeconds = (section: ScriptSection) =>
-  isReworded(section) ? undefined : section.durationSeconds;
+import type { Script, ScriptRecording, ScriptSection } from "./script.ts";
 
 /** As long as its sound. Without one its words say how long it will be. */
-export const sectionSeconds = (section: ScriptSection) =>
-  spokenSeconds(section) ?? estimateSpeechSeconds(section.text);
+export const sectionSeconds = ({ durationSeconds, text }: ScriptSection) =>
+  durationSeconds ?? estimateSpeechSeconds(text);
 
 /** How many seconds of a stretch of the recording are cut. */
 export const removedWithin = ({

@@ -1,9 +1,5 @@
 import { countWords } from "../../../../src/shared/base/times.ts";
-import {
-  scriptSeconds,
-  sectionSeconds,
-  spokenSeconds,
-} from "../../../../src/shared/workspace/script-length.ts";
+import { scriptSeconds, sectionSeconds } from "../../../../src/shared/workspace/script-length.ts";
 import type { Script } from "../../../../src/shared/workspace/script.ts";
 
 /** Where a section lies in the narration, in seconds. */
@@ -33,7 +29,7 @@ function timelineOf(script: Script) {
     timings.set(section.id, {
       start,
       end,
-      estimated: !section.recording && spokenSeconds(section) === undefined,
+      estimated: !section.recording && section.durationSeconds === undefined,
     });
   }
   return {

@@ -89,7 +89,6 @@ function BaseButton({
   disabled,
   className,
   children,
-  onClick,
   ...props
 }: ButtonProps & { shape: string }) {
   const inert = disabled && {
@@ -102,16 +101,12 @@ function BaseButton({
   // One that is at work can't be pressed either, but isn't out of reach.
   const faded = disabled && !busy;
   const coloured = variant === "solid" || variant === "danger";
-  // By the second click of a double click, another step's button may lie here: "Approve" of the next stage, or "Stop"
-  // after "Send". That one is neither pressed nor given the keyboard.
-  const isExtra = ({ detail }: MouseEvent) => coloured && !toggles && detail > 1;
   const look = pressed ? PRESSED : faded && coloured ? COLOURLESS : VARIANTS[variant];
   return (
     <Tooltip content={tooltip} side={tooltipSide} stays={tooltipStays || disabled}>
       <button
         type="button"
-        onMouseDown={(event) => isExtra(event) && event.preventDefault()}
-        onClick={(event) => (isExtra(event) ? refuse(event) : onClick?.(event))}
+        data-once={(coloured && !toggles) || undefined}
         {...props}
         {...inert}
         aria-disabled={disabled || undefined}
