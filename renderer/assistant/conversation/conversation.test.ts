@@ -275,7 +275,9 @@ test("a request that the user takes back before it was sent says so to whoever m
   const { conversation, end, sent } = await open();
   const dropped: string[] = [];
   conversation.submit(prompt("first"));
-  for (const text of ["one", "two"]) requestAssistantMessage({ text, onDropped: () => dropped.push(text) });
+  // The first button is pressed again.
+  for (const text of ["one", "one", "two"])
+    requestAssistantMessage({ text, onDropped: () => dropped.push(text) });
   conversation.setQueue(conversation.state.queue.slice(0, 1));
   await end(says("Done."));
   expect([sent(), dropped]).toEqual([["first", "one"], ["two"]]);

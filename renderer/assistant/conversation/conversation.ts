@@ -24,6 +24,7 @@ import {
   isStepAnswered,
   pendingDeletion,
   pendingQuestion,
+  promptOf,
   promptParts,
   readMessages,
   type Part,
@@ -275,6 +276,7 @@ export class Conversation extends Store<ConversationState> {
     if (this.state.tier === null || !this.#isShown) return;
     for (let taken = takeAssistantMessage(); taken; taken = takeAssistantMessage()) {
       const { text, ...request } = taken;
+      if (this.#isAsked(text)) continue;
       const prompt = { id: crypto.randomUUID(), text, attachments: [], references: [], request };
       const { queue, waitsFor } = this.state;
       if (this.#canSend && !waitsFor) {
@@ -284,6 +286,13 @@ export class Conversation extends Store<ConversationState> {
         this.#update({ paused: !this.#turn });
       }
     }
+  }
+
+  /** Whether a request is at work or waits already: its button was pressed again. */
+  #isAsked(text: string): boolean {
+    const last = this.#turn && this.messages.findLast(({ role }) => role === "user");
+    const waits = this.state.queue.some((queued) => queued.request && queued.text === text);
+    return waits || (!!last && promptOf(last.parts).text === text);
   }
 
   /** Nobody sees the question that they would wait for: the conversation on show takes them. */
