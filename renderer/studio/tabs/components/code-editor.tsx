@@ -91,8 +91,16 @@ export function CodeEditor({ label, value, onChange }: CodeEditorProps) {
   useEffect(() => {
     const { state } = view.current!;
     // What was typed here comes back as it is, except for its line ends.
-    if (state.doc.eq(state.toText(value))) return;
-    view.current!.dispatch({ changes: { from: 0, to: state.doc.length, insert: value } });
+    const [before, after] = [state.doc.toString(), state.toText(value).toString()];
+    if (before === after) return;
+    // Only what differs is replaced, so that the caret stays where it is in the text.
+    const shorter = Math.min(before.length, after.length);
+    let start = 0;
+    while (start < shorter && before[start] === after[start]) start += 1;
+    let end = 0;
+    while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+    const insert = after.slice(start, after.length - end);
+    view.current!.dispatch({ changes: { from: start, to: before.length - end, insert } });
   }, [value]);
   return <div ref={box} className="min-h-0 flex-1 overflow-hidden" />;
 }

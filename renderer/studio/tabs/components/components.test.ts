@@ -145,8 +145,11 @@ test("what isn't saved survives whatever is shown meanwhile, and a change of the
   await page.getByRole("button", { name: /^Badge/ }).click();
   await page.getByRole("button", { name: "Discard" }).click();
   await expect.poll(() => code(page).innerText()).toContain("Badge");
+  await code(page).press("Control+End");
   await changeOnDisk(page, "Badge", "export default () => <b>New</b>;\n");
   await expect.poll(() => code(page).innerText()).toContain("New");
+  await page.keyboard.insertText("// end");
+  await expect.poll(() => code(page).innerText()).toMatch(/<b>New<\/b>;\n\/\/ end$/);
 });
 
 test("a file with Windows' line ends keeps them, and counts as saved until somebody types", async () => {
