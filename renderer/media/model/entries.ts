@@ -150,7 +150,9 @@ function recordedSound(slice: RecordingSlice, speaker: Speaker | undefined, cont
 function ownSound(section: ScriptSection, speaker: Speaker | undefined, context: Context): Sound {
   const { operations, sizes, busy } = context;
   const isManual = speakerMode(speaker) === "manual";
-  const path = isNarrated(section, (file) => fileExists(sizes, file)) ? section.audio : undefined;
+  const path = isNarrated(section, context.script, (file) => fileExists(sizes, file))
+    ? section.audio
+    : undefined;
   const voice = speaker?.voiceName || speaker?.name;
   const status = path ? "ready" : isManual ? "import" : "generate";
   const narrate = () => operations.narrate(section.id);

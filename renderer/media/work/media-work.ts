@@ -192,7 +192,7 @@ export class MediaWork extends Store<Running> {
     await this.#loadFiles();
     const section = script.sections.find(({ id }) => id === sectionId);
     const isDone = section
-      ? isNarrated(section, (path) => this.#exists(path))
+      ? isNarrated(section, script, (path) => this.#exists(path))
       : this.#exists(findMedia(board, entry.id)?.asset.path);
     return isDone || generate();
   }

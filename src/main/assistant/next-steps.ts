@@ -3,7 +3,7 @@ import { z } from "zod";
 import { NEXT_STEP_ICONS, type ChatMessage, type NextStep } from "../../shared/assistant/chat.ts";
 import { FAST_MODEL } from "../../shared/assistant/model-tiers.ts";
 import type { Plan } from "../../shared/assistant/plans.ts";
-import { isReworded } from "../../shared/workspace/script.ts";
+import { isOutdated } from "../../shared/workspace/script.ts";
 import { mediaItems } from "../../shared/workspace/storyboard.ts";
 import { stageLabel, type StageStatus } from "../../shared/workspace/workflow.ts";
 import { gatewayProvider } from "../service/index.ts";
@@ -111,11 +111,12 @@ const share = <Item>(items: Item[], test: (item: Item) => unknown) =>
 
 const FACTS: readonly ((workspace: Workspace, slug: string) => string | false)[] = [
   (workspace, slug) => {
-    const { sections, recording } = workspace.getScript(slug);
+    const script = workspace.getScript(slug);
+    const { sections, recording } = script;
     if (sections.length === 0) return "script empty";
     const narrated = share(
       sections,
-      (section) => section.recording || (section.audio && !isReworded(section)),
+      (section) => section.recording || (section.audio && !isOutdated(section, script)),
     );
     return `script ${sections.length} sections, narration ${narrated}${recording ? " (from the user's own recording)" : ""}`;
   },

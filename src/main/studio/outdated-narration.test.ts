@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { alignmentFromWords, alignmentPathFor } from "../../shared/transcript.ts";
+import { spokenKey } from "../../shared/workspace/script.ts";
 import { Workspace } from "../workspace/index.ts";
 import { outdatedNarration } from "./outdated-narration.ts";
 
@@ -11,6 +12,11 @@ const NEW = { audio: "assets/audio/demo-a-2.mp3", text: "Low tide comes at seven
 test.each([
   ["the section has a new sound", [NEW], "still has the earlier “Low tide comes at six.”"],
   ["the section has no sound yet", [{ audio: undefined }], "still has the earlier “Low tide comes at six.”"],
+  [
+    "the section has other words",
+    [{ text: "Low tide comes at seven.", spoken: spokenKey("Low tide comes at six.", undefined) }],
+    "still has the earlier “Low tide comes at six.”",
+  ],
   ["the section has gone", [], "still has the earlier “Low tide comes at six.”"],
   ["a section has been added", [{}, NEW], "lacks “Low tide comes at seven.”"],
   ["the added section isn't narrated yet", [{}, { audio: undefined }], undefined],

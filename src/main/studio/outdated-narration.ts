@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import { excerpt } from "../../shared/base/excerpt.ts";
 import type { Diagnostic } from "../../shared/studio-protocol.ts";
 import { ALIGNMENT_EXTENSION, wordsFromAlignment } from "../../shared/transcript.ts";
-import type { ScriptSection } from "../../shared/workspace/script.ts";
+import { isOutdated, type ScriptSection } from "../../shared/workspace/script.ts";
 import { videoPaths } from "../../shared/workspace/videos.ts";
 import { isNamedIn, MEDIA_FOLDERS, namingTexts, usedTexts, type Workspace } from "../workspace/index.ts";
 
@@ -27,9 +27,15 @@ function compare(workspace: Workspace, slug: string): Diagnostic | null {
   const film = usedTexts(namingTexts(workspace), manifest);
   const isPlayed = (file: string): boolean => film.some((text) => isNamedIn(text, file));
 
-  const { sections } = workspace.getScript(slug);
-  const current = new Set(sections.flatMap(soundsOf));
-  const lacking = sections.filter((section) => !soundsOf(section).some(isPlayed));
+  const script = workspace.getScript(slug);
+  const sections = script.sections.map((section): Spoken => {
+    const { id, text, durationSeconds, audio, take, recording } = section;
+    // A take's sound may also come with its camera video.
+    const sounds = [audio, take?.video, recording?.path].filter((file) => file !== undefined);
+    return { id, text, durationSeconds, sounds: isOutdated(section, script) ? [] : sounds };
+  });
+  const current = new Set(sections.flatMap(({ sounds }) => sounds));
+  const lacking = sections.filter(({ sounds }) => !sounds.some(isPlayed));
   const earlier = workspace
     .walk(MEDIA_FOLDERS.audio, (file) => file.endsWith(ALIGNMENT_EXTENSION))
     .map(({ path }) => ({ alignment: path, name: posix.basename(path, ALIGNMENT_EXTENSION) }))
@@ -40,8 +46,8 @@ function compare(workspace: Workspace, slug: string): Diagnostic | null {
     );
 
   const isNarrated = earlier.length > 0 || lacking.length < sections.length;
-  const isSpoken = (section: ScriptSection) => soundsOf(section).length > 0;
-  if (!isNarrated || (earlier.length === 0 && !lacking.some(isSpoken))) return null;
+  const ready = lacking.filter(({ sounds }) => sounds.length > 0);
+  if (!isNarrated || earlier.length + ready.length === 0) return null;
   return {
     id: "narration",
     severity: "warning",
@@ -49,15 +55,16 @@ function compare(workspace: Workspace, slug: string): Diagnostic | null {
     message:
       earlier.length > 0
         ? `The film still has the earlier ${quoted(earlier)}`
-        : `The film lacks ${quoted(lacking.filter(isSpoken))}`,
+        : `The film lacks ${quoted(ready)}`,
     file: manifest,
     request: fitRequest(manifest, lacking, earlier),
   };
 }
 
-/** A take's sound may also come with its camera video. */
-const soundsOf = ({ audio, take, recording }: ScriptSection): string[] =>
-  [audio, take?.video, recording?.path].filter((file) => file !== undefined);
+/** A section of the script, with the files that say its words. */
+interface Spoken extends Pick<ScriptSection, "id" | "text" | "durationSeconds"> {
+  sounds: string[];
+}
 
 const quoted = ([first, ...others]: readonly { text: string }[]) =>
   `“${excerpt(first!.text)}”${others.length > 0 ? ` and ${others.length} more` : ""}`;
@@ -69,19 +76,19 @@ function wordsOf(workspace: Workspace, alignment: string): string {
 
 function fitRequest(
   manifest: string,
-  lacking: readonly ScriptSection[],
+  lacking: readonly Spoken[],
   earlier: readonly { file: string; text: string }[],
 ): string {
-  const added = lacking.map(({ id, text, audio, durationSeconds, take }) => {
-    const length = durationSeconds ? `, ${durationSeconds} s` : "";
-    const camera = take?.video ? `, with the camera video ${take.video}` : "";
-    return `- Section ${id} (“${excerpt(text)}”): ${audio ? `${audio}${length}${camera}` : "not narrated yet"}`;
+  const added = lacking.map(({ id, text, durationSeconds, sounds }) => {
+    const length = durationSeconds ? `, ${durationSeconds.toFixed(2)} s` : "";
+    const sound = sounds.length > 0 ? `${sounds.join(" with ")}${length}` : "to be narrated first";
+    return `- Section ${id} (“${excerpt(text)}”): ${sound}`;
   });
   const replaced = earlier.map(({ file, text }) => `- ${file} (“${excerpt(text)}”)`);
   return [
     `The narration has changed since the film was built. Please bring ${manifest} in line with the script.`,
     ...listed("The film lacks these sections:", added),
-    ...listed("It still plays these files, which no section has any more:", replaced),
+    ...listed("It still plays these files, which are no section's any more:", replaced),
     "",
     "Fit the clips' lengths and the captions to the sections' durations and timings. A clip's new length moves only its own track, so keep the others in step.",
   ].join("\n");

@@ -155,9 +155,10 @@ function storyboardChecks(workspace: Workspace, slug: string): StageCheck[] {
 
 function mediaChecks(workspace: Workspace, slug: string): StageCheck[] {
   const exists = (rel: string | undefined): boolean => Boolean(rel) && existsInside(workspace.root, rel!);
-  const { speakers, sections } = workspace.getScript(slug);
+  const script = workspace.getScript(slug);
+  const { speakers, sections } = script;
   const narrated = sections.filter(
-    (section) => exists(section.recording?.path) || isNarrated(section, exists),
+    (section) => exists(section.recording?.path) || isNarrated(section, script, exists),
   );
   const items = mediaItems(workspace.getStoryboard(slug)).filter(({ asset }) => asset.kind !== "component");
   const ready = items.filter(({ asset }) => mediaStatus(asset, exists) === "ready");

@@ -32,7 +32,7 @@ export interface ScriptSection {
   alignment?: string;
   /** Counted from the start of the section's audio. */
   transcript?: WordTiming[];
-  /** `textKey` of what the speaker's voice has said. */
+  /** `spokenKey` of a voice's narration. */
   spoken?: string;
   /** The slice of the script's recording that this section is. Such a section's words can't be edited. */
   recording?: RecordingSlice;
@@ -86,16 +86,21 @@ export function speakerMode(speaker: Pick<Speaker, "kind" | "voiceId"> | null | 
   return speaker?.kind === "voice" || speaker?.voiceId ? "voice" : "unset";
 }
 
-/** Names a section's text, to tell later whether it has changed. */
-export const textKey = (text: string): string => hashString(text.trim().replaceAll(/\s+/g, " "));
+type Cast = Pick<Script, "speakers">;
 
-/** Whether a section's voice has said other words than the section has now. */
-export const isReworded = ({ take, spoken, text }: ScriptSection): boolean =>
-  !take && spoken !== undefined && spoken !== textKey(text);
+/** Names what a voice says, to tell later whether the words or the voice have changed. */
+export const spokenKey = (text: string, voiceId: string | undefined): string =>
+  hashString(`${voiceId} ${text.trim().replaceAll(/\s+/g, " ")}`);
 
-/** Whether a section has a sound of its own that says its words. */
-export const isNarrated = (section: ScriptSection, exists: (path: string) => boolean): boolean =>
-  Boolean(section.audio && exists(section.audio)) && !isReworded(section);
+/** Whether a section's narration has other words or another voice than the section has now. */
+export function isOutdated({ take, spoken, text, speakerId }: ScriptSection, { speakers }: Cast): boolean {
+  const speaker = speakers.find(({ id }) => id === speakerId);
+  return !take && spoken !== undefined && spoken !== spokenKey(text, speaker?.voiceId);
+}
+
+/** Whether a section has a sound of its own, with its own words. */
+export const isNarrated = (section: ScriptSection, cast: Cast, exists: (path: string) => boolean): boolean =>
+  Boolean(section.audio && exists(section.audio)) && !isOutdated(section, cast);
 
 /** The sections that a person has to record, those that are recorded, and of these the ones not yet mastered. */
 export function manualNarration({ script, exists }: { script: Script; exists: (path: string) => boolean }): {
@@ -105,7 +110,7 @@ export function manualNarration({ script, exists }: { script: Script; exists: (p
 } {
   const speakers = new Map(script.speakers.map((speaker) => [speaker.id, speaker]));
   const manual = script.sections.filter(({ speakerId }) => speakerMode(speakers.get(speakerId)) === "manual");
-  const recorded = manual.filter(({ audio }) => audio && exists(audio));
+  const recorded = manual.filter((section) => isNarrated(section, script, exists));
   return { manual, recorded, unmastered: recorded.filter(({ take }) => take && !take.masteredAt) };
 }
 
@@ -120,12 +125,12 @@ export const sectionsToNarrate = ({
   exists: (path: string) => boolean;
 }): ScriptSection[] =>
   script.sections.filter((section) =>
-    ids.length > 0 ? ids.includes(section.id) : !section.recording && !isNarrated(section, exists),
+    ids.length > 0 ? ids.includes(section.id) : !section.recording && !isNarrated(section, script, exists),
   );
 
 /** Why a batch skips a section; undefined for one that a voice can speak. */
 export function whyNotNarrated(
-  { speakers }: Pick<Script, "speakers">,
+  { speakers }: Cast,
   { recording, take, text, speakerId }: ScriptSection,
 ): string | undefined {
   if (recording) return "from the user's recording";

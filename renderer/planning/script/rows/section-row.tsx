@@ -3,7 +3,7 @@ import { memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStor
 import { formatSeconds } from "../../../../src/shared/base/times.ts";
 import type { NarrationStep } from "../../../../src/shared/narration/session.ts";
 import {
-  isReworded,
+  isOutdated,
   whyNotNarrated,
   type Script,
   type ScriptSection,
@@ -88,7 +88,7 @@ export const SectionRow = memo(function SectionRow({
                 {playing ? "Playing" : "Play"}
               </Button>
             )}
-            {section.audio && isReworded(section) && !hindrance && (
+            {section.audio && isOutdated(section, { speakers }) && !hindrance && (
               <Button
                 size="sm"
                 variant="ghost"

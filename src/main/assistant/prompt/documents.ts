@@ -1,7 +1,7 @@
 /** The focused video's documents as short texts for the model. Free text is clipped, and a broken file throws. */
 import { countWords, formatSeconds, speakingSeconds } from "../../../shared/base/times.ts";
 import {
-  isReworded,
+  isOutdated,
   speakerMode,
   type Script,
   type ScriptSection,
@@ -110,11 +110,12 @@ function audioNote(section: ScriptSection, speaker: Speaker | undefined): string
       `(${files}) (locked: don't change its words, speaker, or audio)`,
     );
   }
-  if (audio && isReworded(section)) return `to narrate again: its words have changed since ${audio} was made`;
-  if (audio) return `narrated ${duration || "duration unknown"} (${audio})`;
+  const isSpoken = audio && !isOutdated(section, { speakers: speaker ? [speaker] : [] });
+  if (isSpoken) return `narrated ${duration || "duration unknown"} (${audio})`;
   if (speaker?.kind === "manual") {
     return "waiting for the user to record it (Record narration on the Script tab)";
   }
+  if (audio) return `to narrate again: its words or its voice have changed since ${audio} was made`;
   return speakerMode(speaker) === "unset" ? "not narrated, as its speaker has no voice" : "no narration yet";
 }
 

@@ -55,6 +55,7 @@ test.each<[string, Partial<ScriptSection>, Partial<NarrationEntry> | null, objec
     null,
     { state: "done", mastered: true, durationSeconds: 3 },
   ],
+  ["what a voice said before", { audio: "there.mp3", spoken: "x" }, null, { state: "not-recorded" }],
   ["a take over an attached file", { audio: "there.mp3" }, {}, { state: "recorded", durationSeconds: 9 }, {}],
   ["a stranded transcription", {}, { status: "transcribing" }, { state: "recorded" }, {}],
   ["a transcribed take", {}, { status: "editing" }, { state: "needs-review" }, { status: "editing" }],

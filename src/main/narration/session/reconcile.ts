@@ -1,7 +1,7 @@
 import { estimateSpeechSeconds } from "../../../shared/base/times.ts";
 import type { NarrationEntry, NarrationSession, NarrationStep } from "../../../shared/narration/session.ts";
 import { editsHash } from "../../../shared/narration/take-edits.ts";
-import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
+import { isNarrated, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
 import { playsTake } from "./files.ts";
 import { isManual, speakerOf } from "./script.ts";
 import { entryOf } from "./session.ts";
@@ -43,7 +43,7 @@ export function reconcileSession({
     total: manual.length,
     speakerId: section.speakerId,
     speakerName: speakerOf(script, section)?.name ?? "Speaker",
-    ...recordingOf({ slug, section, entry: entryOf(session, section.id), exists }),
+    ...recordingOf({ slug, script, section, entry: entryOf(session, section.id), exists }),
   }));
   return { session, steps };
 }
@@ -72,17 +72,19 @@ function reconcileEntry(
 
 function recordingOf({
   slug,
+  script,
   section,
   entry,
   exists,
 }: {
   slug: string;
+  script: Script;
   section: ScriptSection;
   entry: NarrationEntry | undefined;
   exists: (file: string) => boolean;
 }) {
   const { take } = section;
-  const audio = section.audio && exists(section.audio) ? section.audio : undefined;
+  const audio = isNarrated(section, script, exists) ? section.audio : undefined;
   // With the script's own take: an earlier version of the script has the words of an earlier one.
   const isOutdated =
     take &&

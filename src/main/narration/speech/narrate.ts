@@ -1,7 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
-import { speakerMode, textKey, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
+import { speakerMode, spokenKey, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
 import {
   isFolderName,
   removeLink,
@@ -46,7 +46,7 @@ export async function narrateSection(workspace: Workspace, slug: string, section
     durationSeconds: alignment?.characterEndTimesSeconds.at(-1),
     alignment: alignment ? sidecar : undefined,
     transcript: words.length > 0 ? words : undefined,
-    spoken: textKey(section.text),
+    spoken: spokenKey(section.text, voiceId),
   };
   workspace.saveScript(slug, {
     ...script,

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { hasLinks } from "../../../../tests/system.ts";
 import { cut, failure, type ScriptedAnswer } from "../../../../local-service/index.ts";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
-import { textKey, type ScriptSection, type Speaker } from "../../../shared/workspace/script.ts";
+import { spokenKey, type ScriptSection, type Speaker } from "../../../shared/workspace/script.ts";
 import { probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { signOut } from "../../service/index.ts";
 import { signedIn } from "../../service/testing/signed-in.ts";
@@ -203,7 +203,7 @@ test("narration that is refused, empty or overtaken by a take replaces nothing",
       speakerId: "ada",
       text: "Edited",
       audio: AUDIO,
-      spoken: textKey("[warm] Boats leave. Welcome"),
+      spoken: spokenKey("[warm] Boats leave. Welcome", DEFAULT_ELEVENLABS_VOICE.voiceId),
     },
   ]);
   expect(fs.readFileSync(file(TIMES), "utf8")).toBe("null");
