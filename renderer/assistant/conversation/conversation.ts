@@ -295,10 +295,10 @@ export class Conversation extends Store<ConversationState> {
     return waits || (!!last && promptOf(last.parts).text === text);
   }
 
-  /** Nobody sees the question that they would wait for: the conversation on show takes them. */
+  /** Nobody sees the question or the failure that they would wait for: the conversation on show takes them. */
   #passRequestsOn(): void {
-    const { queue, waitsFor } = this.state;
-    if (this.#isShown || !this.#isOpen || !waitsFor) return;
+    const { queue, waitsFor, error } = this.state;
+    if (this.#isShown || !this.#isOpen || !(waitsFor || error)) return;
     this.#replaceQueue(queue.filter(({ request }) => !request));
     for (const { text, request } of queue) if (request) requestAssistantMessage({ text, ...request });
   }
