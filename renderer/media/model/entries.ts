@@ -11,7 +11,7 @@ import { resolveVideoSettings } from "../../../src/shared/media/video-models.ts"
 import type { ComponentThumbnailResult } from "../../../src/shared/studio-protocol.ts";
 import { fileName } from "../../../src/shared/workspace/files.ts";
 import {
-  isNarrated,
+  asNarrated,
   speakerMode,
   type RecordingSlice,
   type Script,
@@ -79,7 +79,7 @@ export const fileExists = (sizes: AssetSizes, path: string | undefined): path is
 export function buildEntries(sources: EntrySources, operations: EntryOperations): MediaEntry[] {
   const context = { ...sources, operations };
   const entries = [
-    ...sources.script.sections.map((section) => narrationEntry(section, context)),
+    ...asNarrated(sources.script).sections.map((section) => narrationEntry(section, context)),
     ...mediaItems(sources.board).map((place) => itemEntry(place, context)),
   ];
   // Items that share an id are one item to every edit and request.
@@ -150,9 +150,7 @@ function recordedSound(slice: RecordingSlice, speaker: Speaker | undefined, cont
 function ownSound(section: ScriptSection, speaker: Speaker | undefined, context: Context): Sound {
   const { operations, sizes, busy } = context;
   const isManual = speakerMode(speaker) === "manual";
-  const path = isNarrated(section, context.script, (file) => fileExists(sizes, file))
-    ? section.audio
-    : undefined;
+  const path = fileExists(sizes, section.audio) ? section.audio : undefined;
   const voice = speaker?.voiceName || speaker?.name;
   const status = path ? "ready" : isManual ? "import" : "generate";
   const narrate = () => operations.narrate(section.id);

@@ -3,7 +3,7 @@ import { plural } from "../../../src/shared/base/plural.ts";
 import type { BackgroundStatus } from "../../../src/shared/media/background-jobs.ts";
 import type { VideoSettings } from "../../../src/shared/media/video-models.ts";
 import { nameOf, type AssetEntry } from "../../../src/shared/workspace/files.ts";
-import { isNarrated } from "../../../src/shared/workspace/script.ts";
+import { asNarrated } from "../../../src/shared/workspace/script.ts";
 import {
   findMedia,
   mediaItems,
@@ -190,11 +190,11 @@ export class MediaWork extends Store<Running> {
 
     const { board, script } = await this.#readStored();
     await this.#loadFiles();
-    const section = script.sections.find(({ id }) => id === sectionId);
-    const isDone = section
-      ? isNarrated(section, script, (path) => this.#exists(path))
-      : this.#exists(findMedia(board, entry.id)?.asset.path);
-    return isDone || generate();
+    const path =
+      sectionId === null
+        ? findMedia(board, entry.id)?.asset.path
+        : asNarrated(script).sections.find(({ id }) => id === sectionId)?.audio;
+    return this.#exists(path) || generate();
   }
 
   // ── Importing ─────────────────────────────────────────────────────────────────────────────────────────

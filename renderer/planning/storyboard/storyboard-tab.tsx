@@ -2,7 +2,7 @@ import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { plural } from "../../../src/shared/base/plural.ts";
 import { formatSeconds } from "../../../src/shared/base/times.ts";
-import type { Script } from "../../../src/shared/workspace/script.ts";
+import { asNarrated, type Script } from "../../../src/shared/workspace/script.ts";
 import type { Scene } from "../../../src/shared/workspace/storyboard.ts";
 import type { VideoSummary } from "../../../src/shared/workspace/videos.ts";
 import { useAssistantActivity, useStageGeneration } from "../../assistant/index.ts";
@@ -73,7 +73,7 @@ function Board({ video, scenes, script, work }: BoardProps) {
 
   const [format] = video.formats;
   const aspect = format ? format.width / format.height : 16 / 9;
-  const sections = new Map(script?.sections.map((section) => [section.id, section]));
+  const sections = new Map(script && asNarrated(script).sections.map((section) => [section.id, section]));
   const removed = script?.recording?.removed;
   const timings = sceneTimings({ scenes, sections, removed });
   const total = timings.reduce((sum, { seconds }) => sum + seconds, 0);

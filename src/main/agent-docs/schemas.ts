@@ -114,7 +114,7 @@ const section = record(["id", "speakerId", "text"], {
     arrayOf(record(["text", "start", "end"], { text: string, start: number, end: number })),
     "Word timings, in seconds from the start of this section's audio.",
   ),
-  spoken: generated(string, "Names the text that the narration says."),
+  spoken: generated(string, "Names what the narration says, and in which voice."),
   recording: described(
     record(["path", "start", "end"], { path: string, start: number, end: number }),
     "Set when the words came from the user's own recording. The section is locked: don't change its text, speaker, audio or timing.",

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { NEXT_STEP_ICONS, type ChatMessage, type NextStep } from "../../shared/assistant/chat.ts";
 import { FAST_MODEL } from "../../shared/assistant/model-tiers.ts";
 import type { Plan } from "../../shared/assistant/plans.ts";
-import { isOutdated } from "../../shared/workspace/script.ts";
+import { asNarrated } from "../../shared/workspace/script.ts";
 import { mediaItems } from "../../shared/workspace/storyboard.ts";
 import { stageLabel, type StageStatus } from "../../shared/workspace/workflow.ts";
 import { gatewayProvider } from "../service/index.ts";
@@ -111,13 +111,9 @@ const share = <Item>(items: Item[], test: (item: Item) => unknown) =>
 
 const FACTS: readonly ((workspace: Workspace, slug: string) => string | false)[] = [
   (workspace, slug) => {
-    const script = workspace.getScript(slug);
-    const { sections, recording } = script;
+    const { sections, recording } = asNarrated(workspace.getScript(slug));
     if (sections.length === 0) return "script empty";
-    const narrated = share(
-      sections,
-      (section) => section.recording || (section.audio && !isOutdated(section, script)),
-    );
+    const narrated = share(sections, (section) => section.recording || section.audio);
     return `script ${sections.length} sections, narration ${narrated}${recording ? " (from the user's own recording)" : ""}`;
   },
   (workspace, slug) => {

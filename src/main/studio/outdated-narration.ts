@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import { excerpt } from "../../shared/base/excerpt.ts";
 import type { Diagnostic } from "../../shared/studio-protocol.ts";
 import { ALIGNMENT_EXTENSION, wordsFromAlignment } from "../../shared/transcript.ts";
-import { isOutdated, type ScriptSection } from "../../shared/workspace/script.ts";
+import { asNarrated, type ScriptSection } from "../../shared/workspace/script.ts";
 import { videoPaths } from "../../shared/workspace/videos.ts";
 import { isNamedIn, MEDIA_FOLDERS, namingTexts, usedTexts, type Workspace } from "../workspace/index.ts";
 
@@ -27,13 +27,13 @@ function compare(workspace: Workspace, slug: string): Diagnostic | null {
   const film = usedTexts(namingTexts(workspace), manifest);
   const isPlayed = (file: string): boolean => film.some((text) => isNamedIn(text, file));
 
-  const script = workspace.getScript(slug);
-  const sections = script.sections.map((section): Spoken => {
-    const { id, text, durationSeconds, audio, take, recording } = section;
-    // A take's sound may also come with its camera video.
-    const sounds = [audio, take?.video, recording?.path].filter((file) => file !== undefined);
-    return { id, text, durationSeconds, sounds: isOutdated(section, script) ? [] : sounds };
-  });
+  const sections = asNarrated(workspace.getScript(slug)).sections.map(
+    ({ id, text, durationSeconds, audio, take, recording }): Spoken => {
+      // A take's sound may also come with its camera video.
+      const sounds = [audio, take?.video, recording?.path].filter((file) => file !== undefined);
+      return { id, text, durationSeconds, sounds };
+    },
+  );
   const current = new Set(sections.flatMap(({ sounds }) => sounds));
   const lacking = sections.filter(({ sounds }) => !sounds.some(isPlayed));
   const earlier = workspace

@@ -3,7 +3,7 @@ import { errorText } from "../../shared/base/errors.ts";
 import { briefSections, isFilled, OBJECTIVE_PLACEHOLDER } from "../../shared/workspace/brief.ts";
 import { validateVideoFile } from "../../shared/schema/index.ts";
 import { scriptSeconds } from "../../shared/workspace/script-length.ts";
-import { isNarrated, manualNarration, speakerMode } from "../../shared/workspace/script.ts";
+import { asNarrated, manualNarration, speakerMode } from "../../shared/workspace/script.ts";
 import { mediaItems, mediaStatus } from "../../shared/workspace/storyboard.ts";
 import {
   STAGES,
@@ -155,11 +155,8 @@ function storyboardChecks(workspace: Workspace, slug: string): StageCheck[] {
 
 function mediaChecks(workspace: Workspace, slug: string): StageCheck[] {
   const exists = (rel: string | undefined): boolean => Boolean(rel) && existsInside(workspace.root, rel!);
-  const script = workspace.getScript(slug);
-  const { speakers, sections } = script;
-  const narrated = sections.filter(
-    (section) => exists(section.recording?.path) || isNarrated(section, script, exists),
-  );
+  const { speakers, sections } = asNarrated(workspace.getScript(slug));
+  const narrated = sections.filter((section) => exists(section.recording?.path) || exists(section.audio));
   const items = mediaItems(workspace.getStoryboard(slug)).filter(({ asset }) => asset.kind !== "component");
   const ready = items.filter(({ asset }) => mediaStatus(asset, exists) === "ready");
   return [

@@ -1,6 +1,6 @@
 /** How long a script takes to say, in seconds. */
 import { estimateSpeechSeconds } from "../base/times.ts";
-import type { Script, ScriptRecording, ScriptSection } from "./script.ts";
+import { asNarrated, type Script, type ScriptRecording, type ScriptSection } from "./script.ts";
 
 /** As long as its sound. Without one its words say how long it will be. */
 export const sectionSeconds = ({ durationSeconds, text }: ScriptSection) =>
@@ -18,7 +18,8 @@ export const removedWithin = ({
   );
 
 /** The recording goes on from one of its slices to the next with the pause between, unless another sound comes first. */
-export function scriptSeconds({ sections, recording }: Script): number {
+export function scriptSeconds(script: Script): number {
+  const { sections, recording } = asNarrated(script);
   const removed = recording?.removed;
   let total = 0;
   let heardUntil: number | undefined = 0;

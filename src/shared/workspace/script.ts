@@ -98,9 +98,24 @@ export function isOutdated({ take, spoken, text, speakerId }: ScriptSection, { s
   return !take && spoken !== undefined && spoken !== spokenKey(text, speaker?.voiceId);
 }
 
-/** Whether a section has a sound of its own, with its own words. */
-export const isNarrated = (section: ScriptSection, cast: Cast, exists: (path: string) => boolean): boolean =>
-  Boolean(section.audio && exists(section.audio)) && !isOutdated(section, cast);
+/** The section without its sound, and what was measured from it. */
+export function withoutAudio(section: ScriptSection): ScriptSection {
+  const {
+    audio: _audio,
+    alignment: _alignment,
+    transcript: _transcript,
+    durationSeconds: _seconds,
+    spoken: _spoken,
+    ...rest
+  } = section;
+  return rest;
+}
+
+/** The script as far as it is narrated: outdated sounds count as none. It is for reading only. */
+export const asNarrated = (script: Script): Script => ({
+  ...script,
+  sections: script.sections.map((section) => (isOutdated(section, script) ? withoutAudio(section) : section)),
+});
 
 /** The sections that a person has to record, those that are recorded, and of these the ones not yet mastered. */
 export function manualNarration({ script, exists }: { script: Script; exists: (path: string) => boolean }): {
@@ -109,8 +124,10 @@ export function manualNarration({ script, exists }: { script: Script; exists: (p
   unmastered: ScriptSection[];
 } {
   const speakers = new Map(script.speakers.map((speaker) => [speaker.id, speaker]));
-  const manual = script.sections.filter(({ speakerId }) => speakerMode(speakers.get(speakerId)) === "manual");
-  const recorded = manual.filter((section) => isNarrated(section, script, exists));
+  const manual = asNarrated(script).sections.filter(
+    ({ speakerId }) => speakerMode(speakers.get(speakerId)) === "manual",
+  );
+  const recorded = manual.filter(({ audio }) => audio && exists(audio));
   return { manual, recorded, unmastered: recorded.filter(({ take }) => take && !take.masteredAt) };
 }
 
@@ -124,8 +141,8 @@ export const sectionsToNarrate = ({
   ids: readonly string[];
   exists: (path: string) => boolean;
 }): ScriptSection[] =>
-  script.sections.filter((section) =>
-    ids.length > 0 ? ids.includes(section.id) : !section.recording && !isNarrated(section, script, exists),
+  asNarrated(script).sections.filter(({ id, recording, audio }) =>
+    ids.length > 0 ? ids.includes(id) : !recording && !(audio && exists(audio)),
   );
 
 /** Why a batch skips a section; undefined for one that a voice can speak. */

@@ -1,12 +1,13 @@
 /** Giving all sections of some speakers to another, and what narration survives that. */
 import { releaseTake } from "../../../../src/shared/narration/recorded-sections.ts";
 import {
+  asNarrated,
   speakerMode,
   type Script,
   type ScriptSection,
   type Speaker,
+  withoutAudio,
 } from "../../../../src/shared/workspace/script.ts";
-import { withoutAudio } from "./recording.ts";
 import {
   findSpeaker,
   sameVoice,
@@ -32,12 +33,14 @@ export interface CastMember {
 
 /** The speakers that read anything, in the order of their first sections. */
 export function scriptCast(script: Script): CastMember[] {
-  return [...Map.groupBy(script.sections, ({ speakerId }) => speakerId)].flatMap(([id, sections]) => {
-    const speaker = findSpeaker(script, id);
-    return speaker
-      ? { speaker, sections: sections.length, narrated: sections.filter(({ audio }) => audio).length }
-      : [];
-  });
+  return [...Map.groupBy(asNarrated(script).sections, ({ speakerId }) => speakerId)].flatMap(
+    ([id, sections]) => {
+      const speaker = findSpeaker(script, id);
+      return speaker
+        ? { speaker, sections: sections.length, narrated: sections.filter(({ audio }) => audio).length }
+        : [];
+    },
+  );
 }
 
 /** What a person has recorded stays when it passes to another manual speaker, as by a new name. */

@@ -1,19 +1,6 @@
 /** Sections that are slices of the user's transcribed recording. */
 import { toMilliseconds } from "../../../../src/shared/base/times.ts";
-import type { Script, ScriptSection } from "../../../../src/shared/workspace/script.ts";
-
-/** The section without its sound and what was measured from it. */
-export function withoutAudio(section: ScriptSection): ScriptSection {
-  const {
-    audio: _audio,
-    alignment: _alignment,
-    transcript: _transcript,
-    durationSeconds: _seconds,
-    spoken: _spoken,
-    ...rest
-  } = section;
-  return rest;
-}
+import { withoutAudio, type Script, type ScriptSection } from "../../../../src/shared/workspace/script.ts";
 
 /** Makes the words editable, and remembers the slice so that the section can return to it. */
 export function detachFromRecording(section: ScriptSection, speakerName?: string): ScriptSection {

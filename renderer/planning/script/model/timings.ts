@@ -1,6 +1,6 @@
 import { countWords } from "../../../../src/shared/base/times.ts";
 import { scriptSeconds, sectionSeconds } from "../../../../src/shared/workspace/script-length.ts";
-import type { Script } from "../../../../src/shared/workspace/script.ts";
+import { asNarrated, type Script } from "../../../../src/shared/workspace/script.ts";
 
 /** Where a section lies in the narration, in seconds. */
 export interface SectionTiming {
@@ -20,7 +20,7 @@ export function scriptTimeline(script: Script) {
 
 /** A slice of the recording lies where it was said; any other section follows the one before. */
 function timelineOf(script: Script) {
-  const { sections } = script;
+  const { sections } = asNarrated(script);
   const timings = new Map<string, SectionTiming>();
   let end = 0;
   for (const section of sections) {

@@ -1,7 +1,7 @@
 /** The focused video's documents as short texts for the model. Free text is clipped, and a broken file throws. */
 import { countWords, formatSeconds, speakingSeconds } from "../../../shared/base/times.ts";
 import {
-  isOutdated,
+  asNarrated,
   speakerMode,
   type Script,
   type ScriptSection,
@@ -53,7 +53,7 @@ export function scriptBlock(workspace: Workspace, slug: string, stage: StageId |
   const rel = videoPaths(slug).script;
   if (!existsInside(workspace.root, rel)) return `Script (${rel}): not written yet.`;
   requireOwnFile(workspace.root, rel);
-  const { speakers, sections, recording } = workspace.getScript(slug);
+  const { speakers, sections, recording } = asNarrated(workspace.getScript(slug));
   const words = sections.reduce((sum, { text }) => sum + countWords(text), 0);
   const narrated = sections.reduce((sum, { durationSeconds }) => sum + (durationSeconds ?? 0), 0);
   const hasTimings = !stage || stage === "media" || stage === "video";
@@ -90,8 +90,10 @@ const sectionLine = (section: ScriptSection, speaker: Speaker | undefined) =>
   `- [${section.id}] ${speaker?.name ?? section.speakerId} (${voiceOf(speaker)}): ` +
   `${clipText(section.text, 800) || "(empty)"} — ${audioNote(section, speaker)}`;
 
-function audioNote(section: ScriptSection, speaker: Speaker | undefined): string {
-  const { recording, take, audio, durationSeconds } = section;
+function audioNote(
+  { recording, take, audio, durationSeconds }: ScriptSection,
+  speaker: Speaker | undefined,
+): string {
   if (recording) {
     return `from the user's recording ${recording.path} at ${slice(recording)} (locked: don't change its words, speaker, or timing)`;
   }
@@ -110,12 +112,10 @@ function audioNote(section: ScriptSection, speaker: Speaker | undefined): string
       `(${files}) (locked: don't change its words, speaker, or audio)`,
     );
   }
-  const isSpoken = audio && !isOutdated(section, { speakers: speaker ? [speaker] : [] });
-  if (isSpoken) return `narrated ${duration || "duration unknown"} (${audio})`;
+  if (audio) return `narrated ${duration || "duration unknown"} (${audio})`;
   if (speaker?.kind === "manual") {
     return "waiting for the user to record it (Record narration on the Script tab)";
   }
-  if (audio) return `to narrate again: its words or its voice have changed since ${audio} was made`;
   return speakerMode(speaker) === "unset" ? "not narrated, as its speaker has no voice" : "no narration yet";
 }
 

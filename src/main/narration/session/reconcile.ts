@@ -1,7 +1,7 @@
 import { estimateSpeechSeconds } from "../../../shared/base/times.ts";
 import type { NarrationEntry, NarrationSession, NarrationStep } from "../../../shared/narration/session.ts";
 import { editsHash } from "../../../shared/narration/take-edits.ts";
-import { isNarrated, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
+import { asNarrated, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
 import { playsTake } from "./files.ts";
 import { isManual, speakerOf } from "./script.ts";
 import { entryOf } from "./session.ts";
@@ -36,14 +36,14 @@ export function reconcileSession({
     sections: Object.fromEntries(entries.map((entry) => [entry.sectionId, entry])),
   };
 
-  const manual = script.sections.filter((section) => isManual(script, section));
+  const manual = asNarrated(script).sections.filter((section) => isManual(script, section));
   const steps = manual.map((section, index) => ({
     sectionId: section.id,
     index,
     total: manual.length,
     speakerId: section.speakerId,
     speakerName: speakerOf(script, section)?.name ?? "Speaker",
-    ...recordingOf({ slug, script, section, entry: entryOf(session, section.id), exists }),
+    ...recordingOf({ slug, section, entry: entryOf(session, section.id), exists }),
   }));
   return { session, steps };
 }
@@ -72,19 +72,17 @@ function reconcileEntry(
 
 function recordingOf({
   slug,
-  script,
   section,
   entry,
   exists,
 }: {
   slug: string;
-  script: Script;
   section: ScriptSection;
   entry: NarrationEntry | undefined;
   exists: (file: string) => boolean;
 }) {
   const { take } = section;
-  const audio = isNarrated(section, script, exists) ? section.audio : undefined;
+  const audio = section.audio && exists(section.audio) ? section.audio : undefined;
   // With the script's own take: an earlier version of the script has the words of an earlier one.
   const isOutdated =
     take &&
