@@ -197,12 +197,14 @@ function scenesOf({ sections }: Script, board: Storyboard): Scene[] {
   );
   for (const [index, { id, text }] of sections.entries()) {
     if (sceneWith(id) >= 0) continue;
-    const added = { id: `section-${id}`, title: text, sectionIds: [id], components: [] };
     scenes.splice(sceneWith(sections[index - 1]?.id) + 1, 0, {
-      ...added,
+      id: `section-${id}`,
+      title: text,
+      sectionIds: [id],
       keyPoint: text,
       visual: "",
       onScreenText: "",
+      components: [],
     });
   }
   return scenes;

@@ -91,8 +91,9 @@ export function CodeEditor({ label, value, onChange }: CodeEditorProps) {
   useEffect(() => {
     const { state } = view.current!;
     // What was typed here comes back as it is, except for its line ends.
-    const [before, after] = [state.doc.toString(), state.toText(value).toString()];
-    if (before === after) return;
+    const text = state.toText(value);
+    if (state.doc.eq(text)) return;
+    const [before, after] = [state.doc.toString(), text.toString()];
     // Only what differs is replaced, so that the caret stays where it is in the text.
     const shorter = Math.min(before.length, after.length);
     let start = 0;
