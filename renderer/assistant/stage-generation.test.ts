@@ -61,7 +61,9 @@ test("a stage is being written until the assistant rests after its turn, also wh
 
 test("a request that nobody takes is given up after ten seconds, and said so once", () => {
   const error = vi.spyOn(toast, "error").mockReturnValue(1);
+  setConversationActivity("chat", "running"); // at something else
   generate("script");
+  setConversationActivity("chat", "idle");
   vi.advanceTimersByTime(9000);
   generate("storyboard");
   vi.advanceTimersByTime(1000);

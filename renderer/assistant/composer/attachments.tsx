@@ -61,6 +61,7 @@ export const AttachmentTray = ({ attachments, onRemove }: AttachmentTrayProps) =
             </span>
             <button
               type="button"
+              data-once
               aria-label={`Remove ${name}`}
               onClick={() => onRemove(id)}
               className="absolute -top-1.5 -right-1.5 grid size-4.5 place-items-center rounded-full bg-tip text-on-tip opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100"

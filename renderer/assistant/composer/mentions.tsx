@@ -33,6 +33,7 @@ function MentionChip({ reference, onRemove }: { reference: ChatReference; onRemo
       {onRemove && (
         <button
           type="button"
+          data-once
           aria-label={`Remove ${label}`}
           onClick={onRemove}
           className="-mr-0.5 grid size-4 shrink-0 place-items-center rounded-xs hover:bg-accent-soft"
