@@ -70,6 +70,7 @@ test.each<[keyof Tools, object, string]>([
   ...[
     "assets/audio/demo-s1.mp3",
     "assets/audio/Demo-S1.alignment.json",
+    "assets/audio/demo-s1-2.mp3",
     "assets/audio/demo-narration.wav",
     "assets/video/demo-s1.mp4",
     "assets/video/demo/clip-1700000000000.mp4",
