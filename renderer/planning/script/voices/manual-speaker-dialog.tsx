@@ -56,6 +56,7 @@ export function ManualSpeakerDialog({
             placeholder="Speaker name"
             value={name}
             onChange={(event) => onNameChange(event.target.value)}
+            onFocus={(event) => event.target.select()}
           />
         </FormField>
       </form>
