@@ -1,9 +1,7 @@
 import { AtSign, Paperclip, Pencil } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
-import { stageLabel } from "../../../src/shared/workspace/workflow.ts";
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
 import { api } from "../../api.ts";
 import { Banner, Button } from "../../shell/kit/index.ts";
-import { useWorkspace } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
 import { ToolDecisionsProvider } from "../cards/tool-decisions.tsx";
 import { Composer, focusComposer } from "../composer/composer.tsx";
@@ -45,17 +43,7 @@ export function ChatView({ session, onTouch, onMessages, onOpenMenu }: ChatViewP
     conversation.transcript.subscribe,
     () => conversation.transcript.state.length === 0,
   );
-  const { activeVideo, workflow, tab } = useWorkspace();
   const area = useRef<FollowingAreaHandle>(null);
-
-  useLayoutEffect(() => {
-    conversation.setPlace({
-      video: activeVideo?.slug ?? null,
-      videoTitle: activeVideo?.title ?? null,
-      stage: workflow && stageLabel(workflow.current),
-      view: tab,
-    });
-  }, [conversation, activeVideo, workflow, tab]);
 
   useEffect(() => {
     const ends = [
@@ -74,7 +62,8 @@ export function ChatView({ session, onTouch, onMessages, onOpenMenu }: ChatViewP
     focusComposer();
   });
   const showEnd = () => area.current?.showEnd();
-  const pick = (text: string) => conversation.submit({ text, attachments: [], references: [] }) && showEnd();
+  const pick = (text: string) =>
+    conversation.submit({ text, attachments: [], references: [] }, conversation.replyContext) && showEnd();
 
   return (
     <div
@@ -119,11 +108,9 @@ export function ChatView({ session, onTouch, onMessages, onOpenMenu }: ChatViewP
             {status === "ready" && waitsFor === null && !isEmpty && (
               <NextSteps
                 key={replyId}
-                conversationId={conversation.id}
+                conversation={conversation}
                 lastAssistantId={replyId}
                 justFinished={justFinished}
-                video={activeVideo?.slug ?? null}
-                view={tab}
                 onPick={pick}
               />
             )}

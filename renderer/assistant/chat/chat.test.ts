@@ -21,20 +21,23 @@ test("next steps are asked once for a reply, and kept over a restart", async () 
   ).end({ type: "data-procedures", data: {} }, { type: "start", messageId: "one" }, ...says("Done."));
   await button("Write the script").waitFor();
 
-  messages.push({ ...message("assistant", text("Done.")), id: "one" });
+  // That was about another video, and so are its suggestions.
+  const asked = { ...message("user", text("Go")), metadata: { context: { video: "tides" } } };
+  messages.push(asked, { ...message("assistant", text("Done.")), id: "one" });
   await page.reload();
   await button("Hide suggested next steps").click();
   await button("Show suggested next steps").click();
   await button("Write the script").click();
   const turn = await nextTurn();
   expect(turn.request.messages.at(-1)!.parts).toEqual([text("Write it now")]);
+  expect(turn.request.video).toBe("tides");
   await turn.end({ type: "start", messageId: "two" }, ...says("Written."));
   await expect
     .poll(() => page.evaluate(() => localStorage.getItem("qx:next-steps:first")))
     .toBe(JSON.stringify({ messageId: "two", steps: [] }));
   expect(await panel.getByRole("region", { name: "Suggested next steps" }).count()).toBe(0);
   expect(page.bridge.requests("chat:nextSteps")).toEqual(
-    Array(2).fill([{ conversationId: "first", video: "trip", view: "brief" }]),
+    ["trip", "tides"].map((video) => [{ conversationId: "first", video, view: "brief" }]),
   );
   expect(page.bridge.requests("app:updateSettings").flat()).toEqual([
     { suggestNextSteps: false },

@@ -20,6 +20,7 @@ import type { NextStep } from "../../../src/shared/assistant/chat.ts";
 import { api } from "../../api.ts";
 import { classes, IconButton } from "../../shell/kit/index.ts";
 import { LatestRequest } from "../../store.ts";
+import type { Conversation } from "../conversation/conversation.ts";
 import { cached, remember } from "./next-steps-cache.ts";
 
 const ICONS: Record<NextStep["icon"], LucideIcon> = {
@@ -37,25 +38,17 @@ const ICONS: Record<NextStep["icon"], LucideIcon> = {
 };
 
 interface NextStepsProps {
-  conversationId: string;
+  conversation: Conversation;
   /** The reply to suggest steps for. Another one needs another view. */
   lastAssistantId: string | null;
   /** Steps are asked for only then, or when the user turns them on: an old reply shows what is cached. */
   justFinished: boolean;
-  video: string | null;
-  view: string;
   onPick: (prompt: string) => void;
 }
 
 /** Up to three messages that the user might send next. */
-export function NextSteps({
-  conversationId,
-  lastAssistantId,
-  justFinished,
-  video,
-  view,
-  onPick,
-}: NextStepsProps) {
+export function NextSteps({ conversation, lastAssistantId, justFinished, onPick }: NextStepsProps) {
+  const conversationId = conversation.id;
   /** Null until the setting has been read. */
   const [shown, setShown] = useState<"off" | "loading" | NextStep[] | null>(null);
   const [requests] = useState(() => new LatestRequest());
@@ -66,6 +59,7 @@ export function NextSteps({
     const known = lastAssistantId === null ? [] : cached(conversationId, lastAssistantId);
     if (known || !mayAsk) return setShown(known ?? []);
     setShown("loading");
+    const { video, view } = conversation.replyContext;
     const steps = await api.chat.nextSteps({ conversationId, video, view }).catch(() => null);
     if (!isLatest()) return;
     if (steps) remember(conversationId, lastAssistantId!, steps);
