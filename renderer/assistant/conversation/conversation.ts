@@ -192,10 +192,7 @@ export class Conversation extends Store<ConversationState> {
     this.#bridge.app.updateSettings({ defaultTier: tier, defaultImageTier: imageTier }).catch(console.error);
   };
 
-  /**
-   * What an answer to the last reply is about, or a suggestion made from it: "this one" is what the user looks at by now,
-   * but another video that is open by now isn't meant.
-   */
+  /** What is meant with words that follow on the last reply: what the user looks at by now, unless that is another video. */
   get replyContext(): PromptContext {
     const here = promptContext();
     const { video } = this.#context;
@@ -325,7 +322,10 @@ export class Conversation extends Store<ConversationState> {
 
   readonly answer = (toolCallId: string, output: QuestionAnswer): void => {
     const call = this.#findCall((part) => part.toolCallId === toolCallId && part.state === "input-available");
-    if (call) this.#record(call, { state: "output-available", output });
+    if (!call) return;
+    // "This one" is what they look at by now; a click says nothing of it.
+    if (output.answer === "text") this.#context = this.replyContext;
+    this.#record(call, { state: "output-available", output });
   };
 
   readonly approve = (approvalId: string, approved: boolean): void => {
@@ -342,7 +342,6 @@ export class Conversation extends Store<ConversationState> {
 
   #record(call: Part, answer: Partial<Part>): void {
     this.#answers.set(call.toolCallId, answer);
-    this.#context = this.replyContext;
     this.transcript.show(this.messages);
     if (!this.#turn && !this.#resume()) this.#update(atRest(this.messages));
   }
