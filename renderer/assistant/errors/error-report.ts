@@ -1,5 +1,6 @@
 import { accountIssueFromMessage, type AccountIssueCode } from "../../../src/shared/app/account.ts";
 import type { ErrorReport } from "../../../src/shared/assistant/chat.ts";
+import type { Place } from "../presence.ts";
 
 export const ERROR_TYPE_LABELS = {
   SIGNED_OUT: "Signed out",
@@ -37,9 +38,6 @@ export function classifyAssistantError(message: string): AssistantErrorType {
   if (issue) return ISSUE_TYPES[issue];
   return WORDINGS.find(([wording]) => wording.test(message))?.[1] ?? "MODEL_ERROR";
 }
-
-/** Where the user is in the editor. `stage` is a label. */
-export type Place = Pick<ErrorReport, "video" | "videoTitle" | "stage" | "view">;
 
 /** What the chat state holder says of an error that has no text of its own. */
 const GENERIC_TEXT = "An error occurred.";
