@@ -9,7 +9,7 @@ import {
   type ScriptSection,
   type Speaker,
 } from "../../../../src/shared/workspace/script.ts";
-import { Button, classes, IconButton, MenuItem, MenuSeparator } from "../../../shell/kit/index.ts";
+import { Button, classes, IconButton, keepUndo, MenuItem, MenuSeparator } from "../../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../../shell/workspace/index.ts";
 import { scriptTimeline } from "../model/timings.ts";
 import { SpeakerOrb } from "../orb/voice-orb.tsx";
@@ -49,6 +49,7 @@ export const SectionRow = memo(function SectionRow({
   }, []);
   const { id, text, recording, take } = section;
   const box = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => keepUndo(box.current!, actions.record, id), [actions, id]);
   const [wasJustAdded] = useState(selected && text === "");
   useEffect(() => {
     // The menu that added it holds the keyboard until this click is over.

@@ -6,7 +6,16 @@ import { onSaveNow } from "../../../../src/shared/bridge/index.ts";
 import type { ScriptRecording } from "../../../../src/shared/workspace/script.ts";
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
 import { requestAssistantMessage } from "../../../assistant/index.ts";
-import { Button, Dialog, FormField, IconButton, Input, Tabs, TextArea } from "../../../shell/kit/index.ts";
+import {
+  Button,
+  Dialog,
+  FormField,
+  IconButton,
+  Input,
+  keepUndo,
+  Tabs,
+  TextArea,
+} from "../../../shell/kit/index.ts";
 import { useStore } from "../../../store.ts";
 import type { FrameWork } from "../frame-work.ts";
 import { Frame } from "../frame.tsx";
@@ -118,6 +127,8 @@ export function SceneDialog({
   };
   const field = (name: "title" | "keyPoint" | "visual" | "onScreenText" | "notes") => ({
     value: scene[name] ?? "",
+    ref: (box: HTMLInputElement | HTMLTextAreaElement | null) =>
+      keepUndo(box, work.record, `${live.id}/${name}`),
     onChange: ({ target: { value } }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
       draft.edit((now) => ({ ...now, [name]: name === "notes" ? value || undefined : value })),
   });

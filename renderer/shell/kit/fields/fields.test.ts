@@ -152,6 +152,34 @@ test("a text field reports when it is left, and Escape puts the old text back", 
   }
 });
 
+test("undo goes by steps of typing, also while elements go away, and not into a text that was changed elsewhere", async () => {
+  const page = await openShelf();
+  const field = page.getByRole("textbox", { name: "Note" });
+  for (const name of ["TextField", "TextAreaField"] as const) {
+    await show(page, { name, props: { label: "Note", value: "Old", live: true } });
+    await field.evaluate((box) =>
+      box.addEventListener("input", () => document.body.appendChild(new Text()).remove()),
+    );
+    await field.click();
+    const [undo, redo] = ["Control+z", "Control+Shift+z"];
+    const cases: [string[], string][] = [
+      [["End", "# words", "Backspace", "Backspace"], "Old wor"],
+      [[undo], "Old words"],
+      [[undo, undo], "Old"],
+      [[redo, redo, redo], "Old wor"],
+      [["Control+a", "#New"], "New"],
+      [[undo, "#!"], "!"],
+      [[undo, redo, undo, undo], "Old words"],
+      [[redo, redo], "!"],
+    ];
+    for (const [keys, expected] of cases) {
+      await press(page, keys);
+      expect(await field.inputValue(), keys.join()).toBe(expected);
+      expect((await reported(page)).at(-1), keys.join()).toBe(expected);
+    }
+  }
+});
+
 describe("a knob", () => {
   const knob = (value: number, props = {}): Specimen => ({
     name: "Knob",

@@ -10,6 +10,7 @@ import {
   FormatList,
   FormField,
   Input,
+  keepUndo,
   monoClass,
   Select,
   TextArea,
@@ -92,7 +93,11 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
           <div className="flex gap-4">
             <div className="min-w-0 flex-1">
               <FormField label="Title">
-                <Input value={form.title} onChange={(event) => edit("title", event.target.value)} />
+                <Input
+                  ref={(box) => keepUndo(box, drafts, `${id}/title`)}
+                  value={form.title}
+                  onChange={(event) => edit("title", event.target.value)}
+                />
               </FormField>
             </div>
             <div className="flex w-40 flex-col gap-1.5">
@@ -108,6 +113,7 @@ export function VideoSettingsTab({ video }: { video: VideoSummary }) {
           </div>
           <FormField label="Description">
             <TextArea
+              ref={(box) => keepUndo(box, drafts, `${id}/description`)}
               rows={3}
               value={form.description}
               onChange={(event) => edit("description", event.target.value)}
