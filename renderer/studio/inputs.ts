@@ -79,6 +79,7 @@ export interface InspectorProps {
   /** Counted from the start of the whole video. */
   startFrame: number;
   fps: number;
+  workspaceId: string;
   slug: string;
   /** The component's file in the workspace, or as the clip names it while that isn't known; null for a scene. */
   componentPath: string | null;

@@ -115,6 +115,7 @@ function Page() {
           clip={clip}
           startFrame={placement?.from ?? 0}
           fps={manifest.fps}
+          workspaceId="films"
           slug={manifest.slug}
           componentPath={clip?.type === "component" ? clip.component.replace(/^(\.\.\/)+/, "") : null}
           onRename={editor.rename}

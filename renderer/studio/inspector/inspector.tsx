@@ -57,7 +57,7 @@ function ClipPanel({
   onEditBackground,
   ...panel
 }: ClipPanelProps & { onEditBackground: (target: BackgroundTarget) => void }) {
-  const { ancestors, footage, fileBackgrounds, hasAudio, onProps, onSettle } = panel;
+  const { workspaceId, slug, ancestors, footage, fileBackgrounds, hasAudio, onProps, onSettle } = panel;
   const props = clip.props ?? {};
   const changeEffect = (name: EffectName) => (change: (stored: unknown) => unknown) =>
     onProps(clip.id, (now) => withEffect(now, name, change));
@@ -93,7 +93,11 @@ function ClipPanel({
           onChange={changeEffect(CLIP_AUDIO_PROP)}
         />
       )}
-      <PropsEditor clipId={clip.id} props={componentProps(props)} onChange={changeProps} />
+      <PropsEditor
+        owner={`${workspaceId}/${slug}/${clip.id}`}
+        props={componentProps(props)}
+        onChange={changeProps}
+      />
     </div>
   );
 }

@@ -4,6 +4,7 @@ import {
   type VideoManifest,
 } from "../../../src/shared/schema/browser.ts";
 import type { NodePreview, StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
+import { useWorkspace } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
 import { Inspector } from "../inspector/index.ts";
 import type { StudioScreen } from "./studio-screen.ts";
@@ -17,6 +18,7 @@ interface ClipInspectorProps {
 
 /** The inspector of the selected clip, wherever in the video that lies. */
 export function ClipInspector({ screen, manifest, snapshot, previews }: ClipInspectorProps) {
+  const { info } = useWorkspace();
   const { editor, focus, session } = screen;
   const { selectedClipId, isolatedClipId } = useStore(focus);
   const selected = allClipPlacementsFromManifest(manifest).find(({ clip }) => clip.id === selectedClipId);
@@ -28,6 +30,7 @@ export function ClipInspector({ screen, manifest, snapshot, previews }: ClipInsp
       clip={clip}
       startFrame={selected?.from ?? 0}
       fps={manifest.fps}
+      workspaceId={info.manifest.id}
       slug={session.slug}
       componentPath={component && (snapshot.componentMap[component] ?? component)}
       onRename={editor.rename}

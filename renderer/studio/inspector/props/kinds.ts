@@ -107,4 +107,4 @@ class KindHints extends Store<ReadonlyMap<string, PropKind>> {
 }
 export const kindHints = new KindHints();
 
-export const hintKey = (clipId: string, path: Path) => `${clipId}\0${pathId(path)}`;
+export const hintKey = (owner: string, path: Path) => `${owner}\0${pathId(path)}`;
