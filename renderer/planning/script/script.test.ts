@@ -341,4 +341,6 @@ test("a recording becomes the script; its slices play to their end, and leaving 
       sections: [slices[1]],
       recording: { removed: [{ start: 0.2, end: 0.5 }] },
     });
+  await button("Undo").click();
+  await expect.poll(() => documents.script).toMatchObject({ sections: slices, recording: { removed: [] } });
 });

@@ -8,7 +8,7 @@ import {
   type Speaker,
 } from "../../../../src/shared/workspace/script.ts";
 import { colorsFor } from "../orb/paint.ts";
-import { detachFromRecording, reattachToRecording } from "./recording.ts";
+import { detachFromRecording, reattachToRecording, withSlice } from "./recording.ts";
 import {
   findSpeaker,
   sameVoice,
@@ -60,7 +60,7 @@ export function restoreSection(script: Script, before: Script, id: string): Scri
   const speaker = findSpeaker(before, section.speakerId);
   const isGone = speaker && !findSpeaker(script, speaker.id);
   return {
-    ...(isGone ? withSpeaker(script, speaker) : script),
+    ...withSlice(isGone ? withSpeaker(script, speaker) : script, section),
     sections: script.sections.toSpliced(index, 0, section),
   };
 }

@@ -28,13 +28,28 @@ export function reattachToRecording(section: ScriptSection): ScriptSection {
 export function removeSection({ script, sectionId }: { script: Script; sectionId: string }): Script {
   const section = script.sections.find(({ id }) => id === sectionId);
   const sections = script.sections.filter((other) => other !== section);
-  const slice = section?.recording ?? section?.transcribed;
-  const { recording } = script;
-  if (!slice || slice.path !== recording?.path) return { ...script, sections };
-  const removed = [...(recording.removed ?? []), { start: slice.start, end: slice.end }];
+  const slice = sliceOf(script, section);
+  if (!slice) return { ...script, sections };
+  const removed = [...(script.recording!.removed ?? []), { start: slice.start, end: slice.end }];
   return {
     ...script,
     sections,
-    recording: { ...recording, removed: removed.sort((a, b) => a.start - b.start) },
+    recording: { ...script.recording!, removed: removed.sort((a, b) => a.start - b.start) },
   };
+}
+
+/** Takes back the cut that the section's removal has made. */
+export function withSlice(script: Script, section: ScriptSection): Script {
+  const slice = sliceOf(script, section);
+  if (!slice) return script;
+  const removed = script.recording!.removed?.filter(
+    ({ start, end }) => start !== slice.start || end !== slice.end,
+  );
+  return { ...script, recording: { ...script.recording!, removed } };
+}
+
+/** What a section has, or had, of the script's recording. */
+function sliceOf({ recording }: Script, section: ScriptSection | undefined) {
+  const slice = section?.recording ?? section?.transcribed;
+  return slice && slice.path === recording?.path ? slice : undefined;
 }

@@ -36,8 +36,23 @@ export type SectionActions = ReturnType<typeof sectionActions>;
 /** What can be done to a section. One object serves all rows for the tab's life, so typing draws only its own row. */
 export function sectionActions({ work, select, play, ask }: Tab) {
   const { record } = work;
-  /** Takes back the deletions that nobody was asked about, the latest last. */
+  /** Take back a deletion each, the latest last. */
   const deletions: (() => void)[] = [];
+
+  function remove(sectionId: string) {
+    const before = record.state.value!;
+    record.edit((script) => removeSection({ script, sectionId }));
+    const undo = () => {
+      deletions.splice(deletions.indexOf(undo), 1);
+      toast.dismiss(notice);
+      record.edit((script) => restoreSection(script, before, sectionId));
+    };
+    deletions.push(undo);
+    const notice = toast("Section deleted", {
+      duration: UNDO_MS,
+      action: { label: "Undo", onClick: undo },
+    });
+  }
 
   /** Asks first when another speaker ends the use of the user's own voice. */
   function guardRecording(section: ScriptSection, toManual: boolean, change: (script: Script) => Script) {
@@ -95,14 +110,13 @@ export function sectionActions({ work, select, play, ask }: Tab) {
     },
 
     remove(section: ScriptSection, step: NarrationStep | undefined) {
-      const remove = () => record.edit((script) => removeSection({ script, sectionId: section.id }));
       const slice = section.recording ? { ...section.recording, text: section.text } : section.transcribed;
       if (slice) {
         ask({
           title: "Delete this section?",
           description: `“${excerpt(slice.text)}” (${formatSeconds(slice.start)} – ${formatSeconds(slice.end)}) will be cut from your video. Your original recording file isn't changed.`,
           confirm: "Delete section",
-          run: remove,
+          run: () => remove(section.id),
         });
       } else if (section.take || step?.session) {
         ask({
@@ -113,18 +127,7 @@ export function sectionActions({ work, select, play, ask }: Tab) {
           run: () => work.deleteWithTake(section.id),
         });
       } else {
-        const before = record.state.value!;
-        remove();
-        const undo = () => {
-          deletions.splice(deletions.indexOf(undo), 1);
-          toast.dismiss(notice);
-          record.edit((script) => restoreSection(script, before, section.id));
-        };
-        deletions.push(undo);
-        const notice = toast("Section deleted", {
-          duration: UNDO_MS,
-          action: { label: "Undo", onClick: undo },
-        });
+        remove(section.id);
       }
     },
     undoDeletion: () => deletions.at(-1)?.(),
