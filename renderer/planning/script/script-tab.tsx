@@ -15,6 +15,7 @@ import {
 } from "../../shell/kit/index.ts";
 import { ReadError, scriptFile, StageBar, useSyncedRecord } from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
+import { useLastingUndo } from "../work.ts";
 import { ScriptEmptyState, ScriptGeneratingState } from "./beginning.tsx";
 import { scriptTimeline } from "./model/timings.ts";
 import { hasWords, soundPath } from "./playback/sources.ts";
@@ -43,7 +44,11 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
   const [confirmation, ask] = useState<Confirmation>();
   const [isChoosingRecording, setChoosingRecording] = useState(false);
   const { played, presses, play } = usePlayedSection(sections);
-  const actions = useMemo(() => sectionActions({ work, select, play, ask }), [work, select, play, ask]);
+  const deletions = useLastingUndo(work.record, (): (() => void)[] => []);
+  const actions = useMemo(
+    () => sectionActions({ work, select, play, ask, deletions }),
+    [work, select, play, ask, deletions],
+  );
   useEffect(() => {
     // In a text, Ctrl+Z takes back what was typed there.
     const onKeyDown = (event: KeyboardEvent) => {

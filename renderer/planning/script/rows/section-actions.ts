@@ -29,15 +29,15 @@ interface Tab {
   select: (sectionId: string) => void;
   play: (section: ScriptSection) => void;
   ask: (confirmation: Confirmation) => void;
+  /** Take back a deletion each, the latest last. */
+  deletions: (() => void)[];
 }
 
 export type SectionActions = ReturnType<typeof sectionActions>;
 
 /** What can be done to a section. One object serves all rows for the tab's life, so typing draws only its own row. */
-export function sectionActions({ work, select, play, ask }: Tab) {
+export function sectionActions({ work, select, play, ask, deletions }: Tab) {
   const { record } = work;
-  /** Take back a deletion each, the latest last. */
-  const deletions: (() => void)[] = [];
 
   function remove(sectionId: string) {
     const before = record.state.value!;
