@@ -53,6 +53,15 @@ export function ownAddress(address: string): string {
   return kind?.startsWith("stage-") ? `qx-stage://app/${rest}` : address;
 }
 
+/** A path out of an address. One with a sign that escapes nothing isn't encoded, and stays as it is. */
+export function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
 /**
  * Where a framed stage page is loaded from, such as `stageAddress(newStageGeneration(), "stage.html")`. Frames
  * of one host share a process, also across windows, and one endless loop hangs them all: so every frame that is

@@ -1,4 +1,5 @@
 import { createContext, useContext, useMemo, type ReactNode } from "react";
+import { decoded } from "../../src/shared/addresses.ts";
 import {
   backgroundsByClip,
   backgroundUrl,
@@ -77,7 +78,7 @@ export function useBackgroundUrl(clipId: string | null, src: string): string | n
   const path = workspacePath(recordedAddress(src));
   if (path === null || !isVideoPath(path)) return null;
   const ofClip = clipId === null ? undefined : backgroundByClip.get(clipId);
-  const ofFile = Object.hasOwn(backgroundByFile, path) ? backgroundByFile[path] : undefined;
+  const ofFile = backgroundByFile[path] ?? backgroundByFile[decoded(path)];
   const effect = resolveBackground(ofClip ?? ofFile ?? null);
   return effect && backgroundUrl({ assetBase: assetBase(), request: { src: path, effect } });
 }

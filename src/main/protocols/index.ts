@@ -7,7 +7,7 @@ import type { Schemes } from "../../platform/contract.ts";
 import { type BackgroundRequest, parseBackgroundUrl } from "../../shared/background.ts";
 import { type ProcessedAudioRequest, parseProcessedAudio } from "../../shared/clip-audio.ts";
 import { handleMattingIo, readyComposite, requestComposite } from "../background/index.ts";
-import { META_DIR, metaPath, type Workspace, resolveInside, toRel } from "../workspace/index.ts";
+import { META_DIR, metaPath, type Workspace, resolveInside, namedPath, toRel } from "../workspace/index.ts";
 import { refuse, serveFile } from "./serve-file.ts";
 
 export { serveFile };
@@ -69,13 +69,16 @@ async function serveMedia(request: Request, sources: ProtocolSources): Promise<R
   const background = parseBackgroundUrl({ pathname, search });
   try {
     if (background) {
-      const footage = resolveInside(workspace.root, background.src);
-      return serveFile((await compositeOf(workspace, background)) ?? footage, request);
+      const src = namedPath(workspace.root, background.src);
+      const footage = resolveInside(workspace.root, src);
+      return serveFile((await compositeOf(workspace, { ...background, src })) ?? footage, request);
     }
     const file = resolveInside(workspace.root, pathname, { allowMeta: true });
     // A second look at the folded path: the metadata folder has other spellings on some disks.
     const rel = toRel(workspace.root, file);
-    if (!rel.startsWith(READABLE_META)) return serveFile(resolveInside(workspace.root, pathname), request);
+    if (!rel.startsWith(READABLE_META)) {
+      return serveFile(resolveInside(workspace.root, namedPath(workspace.root, pathname)), request);
+    }
     return serveFile(metaPath(workspace.root, rel.slice(META_DIR.length)), request);
   } catch {
     return refuse(403, "Forbidden");

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { decoded } from "../../shared/addresses.ts";
 import type { MediaKind } from "../../shared/workspace/files.ts";
 
 /** The folder at a workspace's top that holds the app's own files. */
@@ -69,6 +70,15 @@ export const WINDOWS_DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹
 export const isRefusedByWindows = (name: string): boolean =>
   // oxlint-disable-next-line no-control-regex
   WINDOWS_DEVICE.test(name) || /[<>:"|?*\x01-\x1f]|[. ]$/.test(name);
+
+/**
+ * The path of the file that a component names. It may have encoded the path itself, also of an address: so while nothing
+ * has the name as it stands, the decoded one counts.
+ */
+export function namedPath(root: string, rel: string): string {
+  const plain = decoded(rel);
+  return plain === rel || existsInside(root, rel) ? rel : namedPath(root, plain);
+}
 
 /** Whether something is there at a path of the workspace; a path that may not be used holds nothing. */
 export function existsInside(root: string, rel: string): boolean {

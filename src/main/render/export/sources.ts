@@ -5,7 +5,7 @@ import type { Sharp } from "sharp";
 import { originalMediaPath } from "../../../shared/background.ts";
 import { errorText } from "../../../shared/base/errors.ts";
 import { measureDurationSeconds } from "../../background/video-io/index.ts";
-import { resolveInside, type Workspace } from "../../workspace/index.ts";
+import { namedPath, resolveInside, type Workspace } from "../../workspace/index.ts";
 import {
   ffprobePath,
   inputArgs,
@@ -60,7 +60,7 @@ function mediaFile(workspace: Workspace, src: string): string | null {
   const path = originalMediaPath(src);
   if (!path) return null;
   try {
-    const file = resolveInside(workspace.root, path);
+    const file = resolveInside(workspace.root, namedPath(workspace.root, path));
     return existsSync(file) ? file : null;
   } catch {
     return null;

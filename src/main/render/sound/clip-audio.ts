@@ -4,7 +4,7 @@ import { clipAudioFilters, type ProcessedAudioRequest } from "../../../shared/cl
 import { errorText, isDiskFull } from "../../../shared/base/errors.ts";
 import { toMilliseconds } from "../../../shared/base/times.ts";
 import { hashString } from "../../../shared/base/hash.ts";
-import { metaFolder, resolveInside } from "../../workspace/index.ts";
+import { metaFolder, namedPath, resolveInside } from "../../workspace/index.ts";
 import { inputArgs, KEEP_TIMES, runFfmpeg, secondsArgument } from "../ffmpeg/index.ts";
 
 const CACHE_LIMIT = 1024 ** 3;
@@ -23,7 +23,7 @@ export async function processClipAudio(root: string, request: ProcessedAudioRequ
   const { src, settings } = request;
   // The preview asks in whole milliseconds, and an export then finds the same file.
   const [start, end] = [request.start, request.end].map((seconds) => seconds && toMilliseconds(seconds));
-  const source = resolveInside(root, src);
+  const source = resolveInside(root, namedPath(root, src));
   const file = fs.statSync(source);
   if (!file.isFile()) throw new Error(`Not a file: ${src}`);
   const filters = [KEEP_TIMES, ...clipAudioFilters(settings)].join(",");

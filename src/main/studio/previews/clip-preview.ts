@@ -6,6 +6,7 @@ import type { LoadMessage, StageView } from "../../../shared/stage-protocol.ts";
 import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { compositeGeneration } from "../../background/index.ts";
 import { joinParts, MediaSurvey, type PreparedRender } from "../../render/index.ts";
+import { namedPath } from "../../workspace/index.ts";
 import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
@@ -104,7 +105,7 @@ export async function drawClip({ root, key, video, placement, load }: PreparedCl
         captures.push({ frame, picture: await captureSmall(window, format, HEIGHT) });
       }
     });
-    return withMedia({ ...preview, ...(await toFrames(captures)) }, key, survey);
+    return withMedia(root, { ...preview, ...(await toFrames(captures)) }, key, survey);
   } catch (error) {
     return { preview: { ...preview, error: errorText(error) } };
   }
@@ -121,18 +122,20 @@ export async function surveyFurther(
       await window.load(load, { draw: false });
       await survey.advance(window);
     });
-    return survey.isComplete ? withMedia(preview, key, survey) : { preview, survey };
+    return survey.isComplete ? withMedia(root, preview, key, survey) : { preview, survey };
   } catch (error) {
     return { preview: { ...preview, key, error: errorText(error) } };
   }
 }
 
-function withMedia(pictures: NodePreview, key: string, survey: MediaSurvey): DrawnClip {
+function withMedia(root: string, pictures: NodePreview, key: string, survey: MediaSurvey): DrawnClip {
   const { sounds, footage } = joinParts(survey.parts, pictures.durationInFrames);
+  const layers = sounds.flatMap((sound) => audioLayer(sound) ?? []);
+  const videos = footage.flatMap(({ src }) => originalMediaPath(src) ?? []);
   const preview = {
     ...pictures,
-    audio: sounds.flatMap((sound) => audioLayer(sound) ?? []),
-    videos: [...new Set(footage.flatMap(({ src }) => originalMediaPath(src) ?? []))],
+    audio: layers.map((layer) => ({ ...layer, src: namedPath(root, layer.src) })),
+    videos: [...new Set(videos.map((path) => namedPath(root, path)))],
   };
   return survey.isComplete
     ? { preview: { ...preview, key } }

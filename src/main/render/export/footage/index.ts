@@ -5,6 +5,7 @@ import { errorText } from "../../../../shared/base/errors.ts";
 import type { SurveyedFootage } from "../../../../shared/render/media.ts";
 import { ensureComposite } from "../../../background/index.ts";
 import { serveStills } from "../../../protocols/index.ts";
+import { namedPath } from "../../../workspace/index.ts";
 import { FootageCutter } from "./cutter.ts";
 import type { SourceFiles } from "../sources.ts";
 import type { ExportWork } from "../work.ts";
@@ -21,7 +22,7 @@ export async function composites(
   const files = new Map<string, string>();
   const wanted = [...new Set(footage.map(({ src }) => src))].flatMap((src) => {
     const request = backgroundRequestOf(src);
-    return request ? [{ source: src, ...request }] : [];
+    return request ? [{ source: src, ...request, src: namedPath(workspace.root, request.src) }] : [];
   });
   for (const [index, { source, src, effect }] of wanted.entries()) {
     const count = wanted.length > 1 ? ` ${index + 1} of ${wanted.length}` : "";
