@@ -202,7 +202,7 @@ export class ComponentCompiler {
       tsconfigRaw: "{}",
       metafile: true,
       logLevel: "silent",
-      loader: { ".json": "json", ".svg": "text", ".css": "text", ".module.css": "text" },
+      loader: { ".json": "json", ".svg": "text" },
       plugins: [
         importPolicy(draft),
         ...(draft ? [draftSource(draft)] : []),
@@ -327,12 +327,9 @@ export function isAmong(file: string, changed: ReadonlySet<string>): boolean {
 /** What the compiler says of a file that can't be imported as it is, with what to do instead. */
 function withRemedy(text: string): string {
   const [, ending, file] = /^No loader is configured for "(.*)" files: (.*)$/.exec(text) ?? [];
-  if (file) {
-    return `Components can't import "${ending}" files. Use a picture, sound, footage or font by its path: staticFile("${file}") from "ostrel/media".`;
-  }
-  const [, style] = /^Ignoring this import because "(?:.*\/)?(.*\.css)" was marked/.exec(text) ?? [];
-  if (!style) return text;
-  return `Importing ${style} alone styles nothing. Import its text by a name, and show it in a <style> element.`;
+  return file
+    ? `Components can't import "${ending}" files. Use a picture, sound, footage or font by its path: staticFile("${file}") from "ostrel/media".`
+    : text;
 }
 
 /** A build that failed over its input, and says where. */
