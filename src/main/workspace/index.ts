@@ -10,7 +10,7 @@ export { type Content, type FileOperation, type ReviewRow, type UndoneFile } fro
 export * from "./documents/index.ts";
 export { cleanFileName } from "./imports.ts";
 export { metaFolder, metaPath } from "./meta.ts";
-export { installWriteTracking, note, wroteRecently } from "./changes/own-writes.ts";
+export { installWriteTracking, ownWrites } from "./changes/own-writes.ts";
 export {
   existsInside,
   followLinks,

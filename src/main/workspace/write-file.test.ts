@@ -6,7 +6,7 @@ import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hasLinks, keptMode } from "../../../tests/system.ts";
-import { wroteRecently } from "./changes/own-writes.ts";
+import { ownWrites } from "./changes/own-writes.ts";
 import { writeFile } from "./write-file.ts";
 
 let root: string;
@@ -60,21 +60,21 @@ test("a full disk leaves the old file whole, and nothing else", () => {
   expect(leftBehind()).toEqual([]);
 });
 
-test.runIf(hasLinks)(
-  "a link stays a link, the mode stays, and both paths count as written by the app",
-  () => {
-    const link = path.join(root, "link.json");
-    fs.writeFileSync(file, "old");
-    fs.chmodSync(file, 0o640);
-    fs.symlinkSync(file, link);
-    writeFile(link, "new");
-    expect(fs.readlinkSync(link)).toBe(file);
-    expect(fs.readFileSync(file, "utf8")).toBe("new");
-    expect(fs.statSync(file).mode & 0o777).toBe(keptMode(0o640));
-    expect([link, file].map((written) => wroteRecently(written))).toEqual([true, true]);
-    expect(leftBehind()).toEqual([]);
-  },
-);
+test.runIf(hasLinks)("a link stays a link, the mode stays, and the link counts as written by the app", () => {
+  const link = path.join(root, "link.json");
+  fs.writeFileSync(file, "old");
+  fs.chmodSync(file, 0o640);
+  fs.symlinkSync(file, link);
+  const written: string[] = [];
+  const unsubscribe = ownWrites.subscribe((path) => void written.push(path));
+  writeFile(link, "new");
+  unsubscribe();
+  expect(fs.readlinkSync(link)).toBe(file);
+  expect(fs.readFileSync(file, "utf8")).toBe("new");
+  expect(fs.statSync(file).mode & 0o777).toBe(keptMode(0o640));
+  expect(written).toContain(link);
+  expect(leftBehind()).toEqual([]);
+});
 
 test("where renaming is refused the file is written in place", () => {
   fs.writeFileSync(file, "old");

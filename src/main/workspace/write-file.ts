@@ -17,12 +17,11 @@ export function writeFile(file: string, data: string | Uint8Array): void {
   // It would create a file wherever the link's author chose.
   if (isLink(real))
     throw new Error(`${file} is a link to a file that isn't there. Restore that file, or delete the link.`);
-  note(file);
-  note(real);
   // A link to a device would have the device replaced.
   const mode = fs.existsSync(real) ? assertRegularFile(real).mode : undefined;
   if (mode !== undefined) refuseReadOnly(real, mode);
   if (!replace(real, data, mode)) fs.writeFileSync(real, data);
+  note(file); // What was written by now is the file that a link leads to.
 }
 
 /** The text of a workspace's JSON files: indented by two blanks, no line break at the end. */

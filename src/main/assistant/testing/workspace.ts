@@ -13,10 +13,12 @@ export function demoWorkspace(stage: StageId = "brief") {
   return Object.assign(workspace, {
     file,
     has: (rel: string) => fs.existsSync(file(rel)),
-    /** Writes as another program would. */
+    /** Writes as another program would: what goes through an open file doesn't count as the app's own write. */
     put(rel: string, content: string | Uint8Array) {
       fs.mkdirSync(path.dirname(file(rel)), { recursive: true });
-      fs.writeFileSync(file(rel), content);
+      const opened = fs.openSync(file(rel), "w");
+      fs.writeFileSync(opened, content);
+      fs.closeSync(opened);
     },
     [Symbol.dispose]() {
       workspace.close();
