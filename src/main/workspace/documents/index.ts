@@ -3,7 +3,7 @@ export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "../brief/
 export { parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
 export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
 export { getScript, saveScript, withTranscripts } from "./script.ts";
-export { starterComponents, starterScript, starterVideo } from "../templates/index.ts";
+export { isStarter, starterComponents, starterScript, starterVideo } from "../templates/index.ts";
 export { getStoryboard, saveStoryboard } from "./storyboard.ts";
 export { saveStudioChangesToManifestFile } from "./studio-save.ts";
 export { videoDir, writeUnasked } from "./video-file.ts";

@@ -4,6 +4,7 @@ import path from "node:path";
 import type { VideoFormat, VideoManifest } from "../../../shared/schema/index.ts";
 import type { Script } from "../../../shared/workspace/script.ts";
 import { DEFAULT_ELEVENLABS_VOICE } from "../../../shared/voices.ts";
+import { starterBriefBody } from "../brief/text.ts";
 
 const STARTER_COMPONENTS = ["TitleCard.tsx", "LowerThird.tsx"];
 
@@ -47,4 +48,16 @@ export function starterScript(title: string): Script {
     ],
     sections: [],
   };
+}
+
+/** What a new brief asks for after its summary. */
+const [, STILL_TO_WRITE = ""] = starterBriefBody("").split("## Objective");
+const MOST_SUMMARY_CHARS = 500;
+
+/** Whether a video's document holds next to nothing: no section, scene or clip, or a brief that has only a short summary. */
+export function isStarter(path: string, text: string): boolean {
+  if (/^videos\/[^/]+\/(script|storyboard|video)\.json$/.test(path))
+    return !/"(sections|scenes|clips)":\s*\[\s*\{/.test(text);
+  const [summary = "", rest] = text.split("## Objective");
+  return rest?.trim() === STILL_TO_WRITE.trim() && summary.length < MOST_SUMMARY_CHARS;
 }
