@@ -2,7 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { hasLinks } from "../../../tests/system.ts";
+import { hasLinks, isPosix } from "../../../tests/system.ts";
 import { Workspace } from "./workspace.ts";
 
 let folder: string;
@@ -63,6 +63,19 @@ test.runIf(hasLinks)("a folder that is open already keeps its id when it is open
   fs.symlinkSync(at("first"), at("link"));
   expect(open(at("first")).manifest.id).toBe(open(at("link")).manifest.id);
 });
+
+test.runIf(isPosix)(
+  "a workspace that lost its metadata while open is the same when it is opened again",
+  () => {
+    const { manifest, db } = open();
+    db.approve("demo", "brief");
+    fs.rmSync(at(".ostrel"), { recursive: true });
+    const again = open();
+    expect(again.manifest).toEqual(manifest);
+    expect(again.db.approvals("demo")).toHaveProperty("brief");
+    expect(fs.existsSync(at(".ostrel/.gitignore"))).toBe(true);
+  },
+);
 
 test("a record without an id gets one, and one that is no record is refused", () => {
   write(".ostrel/workspace.json", '{"name":"Old","kept":1}');

@@ -58,7 +58,7 @@ export class Workspace {
   constructor(root: string, manifest: WorkspaceManifest) {
     this.root = root;
     this.manifest = manifest;
-    this.db = new WorkspaceDb(root);
+    this.db = new WorkspaceDb(root, () => Workspace.isWorkspace(root) || writeRecord(root, this.manifest));
     opened.add(this);
   }
 
@@ -75,6 +75,8 @@ export class Workspace {
     if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory()) {
       throw new Error(`Folder not found: ${root}`);
     }
+    // One that is open in this very folder may have to restore its files first, or this would start afresh.
+    for (const { db } of opened) db.follow();
     if (!Workspace.isWorkspace(root)) {
       return Workspace.init(root, {
         withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")),
@@ -96,9 +98,7 @@ export class Workspace {
     };
     return explained(root, () => {
       fs.mkdirSync(root, { recursive: true });
-      metaFolder(root);
-      writeJson(manifestFile(root), manifest);
-      writeFile(metaPath(root, ".gitignore"), GITIGNORE);
+      writeRecord(root, manifest);
       return prepared(new Workspace(root, manifest), { withStarter });
     });
   }
@@ -341,6 +341,12 @@ function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace
 }
 
 const manifestFile = (root: string): string => metaPath(root, MANIFEST);
+
+function writeRecord(root: string, manifest: WorkspaceManifest): void {
+  metaFolder(root);
+  writeJson(manifestFile(root), manifest);
+  writeFile(metaPath(root, ".gitignore"), GITIGNORE);
+}
 
 function readManifest(root: string): WorkspaceManifest {
   const file = manifestFile(root);
