@@ -75,8 +75,8 @@ export class Workspace {
     if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory()) {
       throw new Error(`Folder not found: ${root}`);
     }
-    // One that is open in this very folder may have to restore its files first, or this would start afresh.
-    for (const { db } of opened) db.follow();
+    // When another program has deleted the metadata, only the workspace that is still open here can bring it back.
+    for (const other of opened) if (isSameFolder(other.root, root)) other.db.follow();
     if (!Workspace.isWorkspace(root)) {
       return Workspace.init(root, {
         withStarter: fs.readdirSync(root).every((name) => name.startsWith(".")),
@@ -372,5 +372,7 @@ const isText = (value: unknown): value is string => typeof value === "string" &&
 
 /** A copied folder brings its id along, and media addresses would then lead into the other one. */
 function belongsToAnother(root: string, id: string): boolean {
-  return [...opened].some((other) => other.manifest.id === id && realPath(other.root) !== realPath(root));
+  return [...opened].some((other) => other.manifest.id === id && !isSameFolder(other.root, root));
 }
+
+const isSameFolder = (one: string, other: string): boolean => realPath(one) === realPath(other);
