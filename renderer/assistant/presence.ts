@@ -23,6 +23,8 @@ const NOWHERE: PromptContext = {
 let place: Place = NOWHERE;
 let studio: StudioPresence | null = null;
 let component: ComponentPresence | null = null;
+/** The component that was open last, as it was then. */
+let lastComponent: ComponentPresence | null = null;
 
 export const setPlace = (now: Place) => void (place = now);
 
@@ -30,7 +32,14 @@ export const setPlace = (now: Place) => void (place = now);
 export const setStudioPresence = (presence: StudioPresence | null) => void (studio = presence);
 
 /** From the Components tab, and null while no component is open in it. */
-export const setComponentPresence = (presence: ComponentPresence | null) => void (component = presence);
+export function setComponentPresence(presence: ComponentPresence | null): void {
+  component = presence;
+  lastComponent = presence ?? lastComponent;
+}
+
+/** The component of an earlier prompt as it is now: its text may have been saved or mended since. */
+export const refreshComponent = (earlier: ComponentPresence | null) =>
+  earlier && earlier.path === lastComponent?.path ? lastComponent : earlier;
 
 /** Of a prompt that is written now. */
 export const promptContext = (): PromptContext => ({
