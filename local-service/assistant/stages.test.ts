@@ -47,11 +47,11 @@ test("the stand-in lays the user's own voice and picture, without what was cut o
         gapBeforeFrames,
         durationInFrames,
         props!.src,
-        props!.startFrame,
+        props!.startFrom,
       ]);
   const recorded = [
-    [0, 30, path, 10],
-    [0, 10, path, 70],
+    [0, 30, path, 1],
+    [0, 10, path, 7],
   ];
   expect(clipsOf("narration")).toEqual([...recorded, [0, 14, "voice.mp3", 0], [0, 20, "take.wav", 0]]);
   expect(clipsOf("presenter")).toEqual([...recorded, [14, 20, "cam.webm", 0]]);

@@ -232,15 +232,27 @@ function* footageOf(board: Storyboard): Routine<Footage[]> {
 /** A breath after each section that a voice of the service speaks. */
 const PAUSE_SECONDS = 0.4;
 
-/** What is heard and seen of the person or voice that speaks a section. A start is a frame of its file. */
+/** What is heard and seen of the person or voice that speaks a section. Their clips begin at a second of the file. */
 interface Speech {
   frames: number;
-  sound?: { src: string; startFrame: number } | undefined;
-  picture?: { src: string; startFrame: number } | undefined;
+  sound?: Clip["props"];
+  picture?: Clip["props"];
 }
 
-function speechOf({ sections, recording }: Script, section: ScriptSection, fps: number): Speech {
-  const { recording: slice, audio, take, text } = section;
+function speechOf(
+  { sections, recording }: Script,
+  section: ScriptSection,
+  { fps, tracks }: VideoManifest,
+): Speech {
+  const { id, audio, take, text } = section;
+  // What is still to be said anew is heard as it was.
+  const slice = section.recording ?? (audio ? undefined : section.transcribed);
+  const clips = tracks.flatMap((track) => track.clips);
+  const earlier = clips.find((clip) => clip.id === `voice-${id}`);
+  if (!slice && !audio && earlier) {
+    const picture = clips.find((clip) => clip.id === `presenter-${id}`)?.props;
+    return { frames: earlier.durationInFrames, sound: earlier.props, picture };
+  }
   if (slice) {
     // The recording's own pauses stay, but not what the user has cut out of it.
     const next = sections[sections.indexOf(section) + 1]?.recording;
@@ -249,16 +261,15 @@ function speechOf({ sections, recording }: Script, section: ScriptSection, fps: 
       next.start >= slice.end &&
       !recording?.removed?.some(({ start, end }) => start < next.start && end > slice.end);
     const end = goesOn ? next.start : slice.end;
-    const startFrame = Math.round(slice.start * fps);
-    const sound = { src: slice.path, startFrame };
+    const sound = { src: slice.path, startFrom: slice.start };
     const picture = recording?.kind === "video" ? sound : undefined;
-    return { frames: Math.round(end * fps) - startFrame, sound, picture };
+    return { frames: Math.round(end * fps) - Math.round(slice.start * fps), sound, picture };
   }
   const seconds = (section.durationSeconds ?? estimateSpeechSeconds(text)) + (take ? 0 : PAUSE_SECONDS);
   return {
     frames: secondsToFrames({ seconds, fps }),
-    sound: audio ? { src: audio, startFrame: 0 } : undefined,
-    picture: take?.video ? { src: take.video, startFrame: 0 } : undefined,
+    sound: audio ? { src: audio, startFrom: 0 } : undefined,
+    picture: take?.video ? { src: take.video, startFrom: 0 } : undefined,
   };
 }
 
@@ -271,11 +282,12 @@ const clip = (
 ): Clip => ({ id, title, type: "component", component: `../../${file}`, durationInFrames, props });
 
 /** Adds a clip at a frame of the video, or lengthens the last one when the file just goes on. */
-function lay(track: Clip[], at: number, added: Clip): void {
+function lay(track: Clip[], at: number, added: Clip, fps: number): void {
   const end = track.reduce((sum, clip) => sum + (clip.gapBeforeFrames ?? 0) + clip.durationInFrames, 0);
   const last = track.at(-1);
-  const nextFrame = last && Number(last.props?.startFrame) + last.durationInFrames;
-  if (at === end && last?.props?.src === added.props?.src && nextFrame === added.props?.startFrame)
+  const startOf = ({ props }: Clip) => Math.round(Number(props?.startFrom) * fps);
+  const goesOn = last && startOf(last) + last.durationInFrames === startOf(added);
+  if (at === end && last?.props?.src === added.props?.src && goesOn)
     last!.durationInFrames += added.durationInFrames;
   else track.push({ ...added, gapBeforeFrames: at - end });
 }
@@ -284,13 +296,14 @@ function tracksOf(
   script: Script,
   { scenes, media = [] }: Storyboard,
   footage: Footage[],
-  { fps, tracks: film }: VideoManifest,
+  film: VideoManifest,
 ): Track[] {
+  const { fps, tracks } = film;
   const pictures: Clip[] = [];
   const voice: Clip[] = [];
   const presenter: Clip[] = [];
   let frame = 0;
-  const main = film.find(({ id }) => id === "main")?.clips ?? [];
+  const main = tracks.find(({ id }) => id === "main")?.clips ?? [];
   /** The user's own clips between two scenes stay there, and what comes later moves on. */
   const keepOwn = (from: number): void => {
     const next = main.findIndex((clip, index) => index >= from && isScripted(clip));
@@ -307,9 +320,10 @@ function tracksOf(
       const { id, text, transcript = [] } = section;
       const offset = (frame - start) / fps;
       words.push(...transcript.map((word) => ({ text: word.text, start: word.start + offset })));
-      const { frames, sound, picture } = speechOf(script, section, fps);
-      if (sound) lay(voice, frame, clip(`voice-${id}`, text, SOUND_COMPONENT, frames, sound));
-      if (picture) lay(presenter, frame, clip(`presenter-${id}`, text, PRESENTER_COMPONENT, frames, picture));
+      const { frames, sound, picture } = speechOf(script, section, film);
+      if (sound) lay(voice, frame, clip(`voice-${id}`, text, SOUND_COMPONENT, frames, sound), fps);
+      if (picture)
+        lay(presenter, frame, clip(`presenter-${id}`, text, PRESENTER_COMPONENT, frames, picture), fps);
       frame += frames;
     }
     if (frame === start) frame += Math.round(2 * fps);
@@ -329,7 +343,7 @@ function tracksOf(
     ? [clip("music-bed", "Music bed", SOUND_COMPONENT, frame, { src, volume: 0.15, loop: true })]
     : [];
   const closing = footage
-    .filter(({ id, src }) => src !== script.recording?.path && !hasClip(film, id))
+    .filter(({ id, src }) => src !== script.recording?.path && !hasClip(tracks, id))
     .map(({ id, title, src, seconds }) =>
       clip(id, title, FOOTAGE_COMPONENT, secondsToFrames({ seconds, fps }), { src }),
     );

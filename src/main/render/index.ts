@@ -2,7 +2,7 @@
 export { desktop, startRendering } from "./desktop.ts";
 export { cancelRender, renderEnded, renderInProgress, renderVideo } from "./export/export.ts";
 export { defaultExportName } from "./export/names.ts";
-export { onRenderStatus } from "./export/status.ts";
+export { onFilmHeard, onRenderStatus } from "./export/status.ts";
 export { processClipAudio } from "./sound/clip-audio.ts";
 export { filePeaks } from "./sound/file-peaks.ts";
 export { joinParts, MediaSurvey } from "./stage/media-survey.ts";

@@ -189,6 +189,7 @@ const API_METHODS = {
     cancel: request("render:cancel"),
     showInFolder: request("render:showInFolder"),
     onStatus: event("render:status"),
+    onOutdatedNarration: event("render:outdatedNarration"),
   },
   voice: {
     voices: request("voice:voices"),

@@ -6,7 +6,7 @@ import type { BackgroundStatus } from "../media/background-jobs.ts";
 import type { NarrationProgress } from "../narration/session.ts";
 import type { Plan } from "../assistant/plans.ts";
 import type { RenderStatus } from "../render/status.ts";
-import type { NodePreview, StudioUpdate } from "../studio-protocol.ts";
+import type { Diagnostic, NodePreview, StudioUpdate } from "../studio-protocol.ts";
 import type { UpdateStatus } from "../app/updates.ts";
 import type { WorkspaceChange, WorkspaceInfo } from "../workspace/files.ts";
 
@@ -21,6 +21,8 @@ export interface Events {
   "plan:changed": Plan;
   "background:status": BackgroundStatus;
   "render:status": RenderStatus;
+  /** The film that is being exported doesn't say what its script says. */
+  "render:outdatedNarration": { video: string; problem: Diagnostic };
   "updates:status": UpdateStatus;
   "account:changed": AccountStatus;
   "account:issue": AccountIssue;

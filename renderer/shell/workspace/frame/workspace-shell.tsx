@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { api } from "../../../api.ts";
 import { AssistantPanel } from "../../../assistant/assistant-panel.tsx";
-import { offerToFitFilm } from "../../../assistant/index.ts";
+import { offerToFitFilm, showOutdatedFilm } from "../../../assistant/index.ts";
 import { ComponentPlayer, SplitPane, toast } from "../../kit/index.ts";
 import { ComponentPreview } from "../../../studio/index.ts";
 import { AppHeader } from "./app-header.tsx";
@@ -18,6 +18,10 @@ export function WorkspaceShell() {
       api.narration.onProgress(({ slug, job, state }) => {
         if (job === "commit" && state === "done") void offerToFitFilm(slug);
       }),
+    [],
+  );
+  useEffect(
+    () => api.render.onOutdatedNarration(({ video, problem }) => showOutdatedFilm(video, problem)),
     [],
   );
   return (

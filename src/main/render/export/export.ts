@@ -20,7 +20,7 @@ import { renderFrames } from "./frame-loop.ts";
 import { describeErrors } from "./names.ts";
 import { encoderSounds } from "./sounds.ts";
 import { findSources, refuseUnplayable } from "./sources.ts";
-import { sendStatus } from "./status.ts";
+import { sendHeardFilm, sendStatus } from "./status.ts";
 import { refuseSource, requireWritable } from "./target.ts";
 import { ExportWork, type ExportJob } from "./work.ts";
 
@@ -98,6 +98,7 @@ async function exportVideo(work: ExportWork): Promise<void> {
   const files = await findSources(workspace, media, fps, work.folder);
   await refuseSource(outputPath, new Set(files.values()));
   const { sounds, footage } = media;
+  sendHeardFilm(work.job, { fps, parts: [{ from: 0, sounds }] });
   const cut = () => cutFootage(work, footage, files, fps);
   const firstCutter = await cut();
   await refuseUnplayable(windows[0]!, firstCutter.played);

@@ -11,7 +11,7 @@ import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
 import { captureSmall, glance, isBlank, pictureUrl } from "./pictures.ts";
 import { inPreviewWindow } from "./preview-window.ts";
-import { previewKey } from "./recent.ts";
+import { previewKey, RecentPreviews } from "./recent.ts";
 
 const HEIGHT = 72;
 const SAMPLE_SECONDS = 0.5;
@@ -23,10 +23,14 @@ export interface PreparedClip {
   root: string;
   /** The same for a clip that only moves along its track. */
   key: string;
+  /** Of its sounds and footage, shared by all who ask. It stays when only the content of media files has changed. */
+  survey: MediaSurvey;
   video: PreparedRender;
   placement: ClipPlacement;
   load: LoadMessage;
 }
+
+const surveys = new RecentPreviews<MediaSurvey>();
 
 export function prepareClip(
   root: string,
@@ -39,22 +43,29 @@ export function prepareClip(
   const modules = usedModules(clip, load);
   const assetVersion = showsMedia(modules) ? latestAssets : 0;
   const { gapBeforeFrames: _, ...shape } = clip;
-  const key = previewKey({
+  const content = {
     video: [load.assetBase, manifest.slug],
     shape,
     ancestors: ancestors.map(({ props }) => props ?? null),
     modules: modules.map(({ id, version }) => [id, version]),
-    assetVersion,
-    backgrounds: [load.backgrounds ?? null, compositeGeneration()],
     format,
     fps: manifest.fps,
+  };
+  const key = previewKey({
+    ...content,
+    assetVersion,
+    backgrounds: [load.backgrounds ?? null, compositeGeneration()],
   });
+  const heard = previewKey(content);
+  const survey = surveys.get(heard) ?? new MediaSurvey(0, showsMedia(modules) ? clip.durationInFrames : 0);
+  surveys.remember(heard, survey);
   const alone: Partial<StageView> = isSceneClip(clip)
     ? { focusStack: [clip.id] }
     : { isolatedClipId: clip.id };
   return {
     root,
     key,
+    survey,
     video,
     placement,
     load: { ...load, modules, assetVersion, view: { ...load.view, ...alone } },
@@ -67,12 +78,6 @@ function usedModules(clip: Clip, { modules, componentMap, manifest }: LoadMessag
   return modules.filter(({ id }) => used.has(id));
 }
 
-/** A clip's preview. With a `survey`, its pictures are complete but its sounds are known only in part. */
-export interface DrawnClip {
-  preview: NodePreview;
-  survey?: MediaSurvey;
-}
-
 /** Ends the key of a preview that a complete one will follow: pages ignore a preview whose key they know. */
 export const PROVISIONAL = "-provisional";
 
@@ -80,7 +85,8 @@ export const PROVISIONAL = "-provisional";
  * Draws a clip at moments spread over its length, and notes what is heard, as far as that takes only a moment. A
  * failure is part of the answer.
  */
-export async function drawClip({ root, key, video, placement, load }: PreparedClip): Promise<DrawnClip> {
+export async function drawClip(prepared: PreparedClip): Promise<NodePreview> {
+  const { root, key, survey, video, placement, load } = prepared;
   const { manifest, format } = video;
   const { clip, durationInFrames } = placement;
   const preview: NodePreview = {
@@ -94,7 +100,6 @@ export async function drawClip({ root, key, video, placement, load }: PreparedCl
     frames: [],
     audio: [],
   };
-  const survey = new MediaSurvey(0, showsMedia(load.modules) ? durationInFrames : 0);
   const captures: Capture[] = [];
   try {
     await inPreviewWindow(root, format, async (window) => {
@@ -105,41 +110,31 @@ export async function drawClip({ root, key, video, placement, load }: PreparedCl
         captures.push({ frame, picture: await captureSmall(window, format, HEIGHT) });
       }
     });
-    return withMedia(root, { ...preview, ...(await toFrames(captures)) }, key, survey);
+    return withMedia({ ...preview, ...(await toFrames(captures)) }, prepared);
   } catch (error) {
-    return { preview: { ...preview, error: errorText(error) } };
+    return { ...preview, error: errorText(error) };
   }
 }
 
-/** Surveys a further part of a clip whose sounds aren't all known yet. */
-export async function surveyFurther(
-  { root, key, video, load }: PreparedClip,
-  preview: NodePreview,
-  survey: MediaSurvey,
-): Promise<DrawnClip> {
-  try {
-    await inPreviewWindow(root, video.format, async (window) => {
-      await window.load(load, { draw: false });
-      await survey.advance(window);
-    });
-    return survey.isComplete ? withMedia(root, preview, key, survey) : { preview, survey };
-  } catch (error) {
-    return { preview: { ...preview, key, error: errorText(error) } };
-  }
-}
+/** Surveys a further part of a clip. */
+export const surveyFurther = ({ root, video, load, survey }: PreparedClip): Promise<void> =>
+  inPreviewWindow(root, video.format, async (window) => {
+    if (survey.isComplete) return; // Somebody else has waited for it too.
+    await window.load(load, { draw: false });
+    await survey.advance(window);
+  });
 
-function withMedia(root: string, pictures: NodePreview, key: string, survey: MediaSurvey): DrawnClip {
+/** Adds what is known of a clip's sounds and footage to its pictures. */
+export function withMedia(pictures: NodePreview, { root, key, survey }: PreparedClip): NodePreview {
   const { sounds, footage } = joinParts(survey.parts, pictures.durationInFrames);
   const layers = sounds.flatMap((sound) => audioLayer(sound) ?? []);
   const videos = footage.flatMap(({ src }) => originalMediaPath(src) ?? []);
-  const preview = {
+  return {
     ...pictures,
+    key: survey.isComplete ? key : key + PROVISIONAL,
     audio: layers.map((layer) => ({ ...layer, src: namedPath(root, layer.src) })),
     videos: [...new Set(videos.map((path) => namedPath(root, path)))],
   };
-  return survey.isComplete
-    ? { preview: { ...preview, key } }
-    : { preview: { ...preview, key: key + PROVISIONAL }, survey };
 }
 
 /** At least one every half second, as long as they don't become too many. */

@@ -1,9 +1,10 @@
 import { allClipPlacementsFromManifest } from "../../../shared/schema/browser.ts";
+import { errorText } from "../../../shared/base/errors.ts";
 import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { prepare } from "../../render/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { assetVersion } from "./asset-version.ts";
-import { drawClip, prepareClip, surveyFurther, type DrawnClip } from "./clip-preview.ts";
+import { drawClip, prepareClip, PROVISIONAL, surveyFurther, withMedia } from "./clip-preview.ts";
 import { RecentPreviews } from "./recent.ts";
 
 export interface PreviewRequest {
@@ -17,28 +18,30 @@ export interface PreviewRequest {
   signal: AbortSignal;
 }
 
-const recent = new RecentPreviews<DrawnClip>();
+const recent = new RecentPreviews<NodePreview>();
 const waiting: PreviewRequest[] = [];
-let isDrawing = false;
+let drawing: Promise<void> | undefined;
+
+/** Resolves when no preview is being made: for work that nobody waits for. */
+export const previewsMade = async (): Promise<void> => drawing;
 
 /** Has previews of clips made. A later request for the same video takes the place of an earlier one. */
 export function requestNodePreviews(request: PreviewRequest): void {
   const older = waiting.findIndex((other) => isSameVideo(other, request));
   if (older >= 0) waiting.splice(older, 1);
   waiting.push(request);
-  if (!isDrawing) void drawWaiting();
+  drawing ??= drawWaiting();
 }
 
 const isSameVideo = (one: PreviewRequest, other: PreviewRequest): boolean =>
   one.workspace === other.workspace && one.slug === other.slug;
 
 async function drawWaiting(): Promise<void> {
-  isDrawing = true;
   for (let request = waiting.shift(); request; request = waiting.shift()) {
     // A video that can't be drawn keeps the previews that it has. Its problems are reported elsewhere.
     await answer(request).catch(() => undefined);
   }
-  isDrawing = false;
+  drawing = undefined;
 }
 
 async function answer(request: PreviewRequest): Promise<void> {
@@ -57,22 +60,26 @@ async function answer(request: PreviewRequest): Promise<void> {
   });
   for (const { key } of wanted) {
     const known = recent.get(key);
-    if (known) send(known.preview);
+    if (known) send(known);
   }
   for (const clip of wanted) {
     if (recent.get(clip.key)) continue;
     if (isOver()) return;
-    const drawn = await drawClip(clip);
-    recent.remember(clip.key, drawn);
-    send(drawn.preview);
+    const preview = await drawClip(clip);
+    recent.remember(clip.key, preview);
+    send(preview);
   }
   // The sounds of long clips come last, and give way to every other request.
   for (const clip of wanted) {
-    for (let drawn = recent.get(clip.key); drawn?.survey;) {
+    for (let preview = recent.get(clip.key); preview?.key.endsWith(PROVISIONAL);) {
       if (isOver()) return;
-      drawn = await surveyFurther(clip, drawn.preview, drawn.survey);
-      recent.remember(clip.key, drawn);
-      if (!drawn.survey) send(drawn.preview);
+      const pictures = preview;
+      preview = await surveyFurther(clip).then(
+        () => withMedia(pictures, clip),
+        (error) => ({ ...pictures, key: clip.key, error: errorText(error) }),
+      );
+      recent.remember(clip.key, preview);
+      if (preview.key === clip.key) send(preview);
       if (waiting.length > 0 && !isOver()) return void waiting.push(request);
     }
   }
