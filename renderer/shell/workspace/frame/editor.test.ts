@@ -177,6 +177,24 @@ test("a video is exported in one of its formats, and its progress is told", asyn
   await page.bridge.push("render:status", progress);
   await page.getByText("Rendering 9x16 · Frame 4 of 10").waitFor();
   expect(await page.getByRole("progressbar").getAttribute("aria-valuenow")).toBe("40");
+  // A difference that the person keeps isn't told again.
+  const outdated = (message: string) => {
+    const problem = {
+      id: "narration",
+      severity: "warning",
+      source: "manifest",
+      message,
+      request: message,
+    } as const;
+    return page.bridge.push("render:outdatedNarration", { video: "trip", problem });
+  };
+  await outdated("The film lacks “Low tide.”");
+  await page.getByRole("button", { name: "Keep", exact: true }).click();
+  await page.getByText("Low tide.").waitFor({ state: "detached" });
+  await outdated("The film lacks “Low tide.”");
+  await outdated("The film lacks “High tide.”");
+  await page.getByText("High tide.").waitFor();
+  expect(await page.getByText("Low tide.").count()).toBe(0);
   expect(await render.isDisabled()).toBe(true);
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await page.bridge.received("render:cancel")).toHaveLength(1);
