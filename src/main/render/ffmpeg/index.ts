@@ -3,7 +3,7 @@ export { inputArgs } from "./input.ts";
 export { assertFfmpeg, graphArgs, hasFilter } from "./installed.ts";
 export { lastLines, wroteAll } from "./messages.ts";
 export { ffmpegPath, ffprobePath, startProgram, takeProgramsFrom } from "./programs.ts";
-export { hasAudioStream, isMedia, probeDurationSeconds, probeSound } from "./probe.ts";
+export { hasAudioStream, isMedia, probeDurationSeconds, probeLengths, probeSound } from "./probe.ts";
 export { run, runFfmpeg, STUCK } from "./run.ts";
 export { delay, KEEP_TIMES, tempo } from "./sound-filters.ts";
 

@@ -36,6 +36,18 @@ export async function probeDurationSeconds(file: string): Promise<number | null>
   return Number.isFinite(seconds) ? seconds : null;
 }
 
+/** How long a file's first sound is, and the file itself, in seconds. A length that the file doesn't tell is left out. */
+export async function probeLengths(file: string): Promise<number[]> {
+  const answer = await ask(
+    file,
+    "-select_streams",
+    "a:0",
+    "-show_entries",
+    "stream=duration:format=duration",
+  );
+  return answer.split(/[\s,]+/).flatMap((text) => (Number(text) > 0 ? Number(text) : []));
+}
+
 /**
  * Whether a file is a picture, sound or footage by its content. ffprobe also takes texts for subtitles, and any file for
  * what its name says: then nothing has a size or a sample rate, or the score is 1.
