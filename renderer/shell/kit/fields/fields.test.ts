@@ -154,6 +154,7 @@ test("a text field reports when it is left, and Escape puts the old text back", 
 
 test("undo goes by steps of typing, also while elements go away, and not into a text that was changed elsewhere", async () => {
   const page = await openShelf();
+  const keyboard = await page.context().newCDPSession(page);
   const field = page.getByRole("textbox", { name: "Note" });
   for (const name of ["TextField", "TextAreaField"] as const) {
     await show(page, { name, props: { label: "Note", value: "Old", live: true } });
@@ -171,12 +172,20 @@ test("undo goes by steps of typing, also while elements go away, and not into a 
       [[undo, "#!"], "!"],
       [[undo, redo, undo, undo], "Old words"],
       [[redo, redo], "!"],
+      [["Control+a", "Delete", "Backspace", undo, undo], "Old wor"],
     ];
     for (const [keys, expected] of cases) {
       await press(page, keys);
       expect(await field.inputValue(), keys.join()).toBe(expected);
       expect((await reported(page)).at(-1), keys.join()).toBe(expected);
     }
+    await press(page, ["End", "#k caf"]);
+    await keyboard.send("Input.imeSetComposition", { text: "´", selectionStart: 1, selectionEnd: 1 });
+    await keyboard.send("Input.insertText", { text: "é" });
+    await press(page, ["#s"]);
+    expect(await field.inputValue()).toBe("Old work cafés");
+    await press(page, [undo]);
+    expect(await field.inputValue()).toBe("Old wor");
   }
 });
 

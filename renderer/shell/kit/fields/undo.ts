@@ -11,35 +11,42 @@ interface Moment {
   end: number;
 }
 
+interface Step {
+  /** The kind of input, as its event names it. */
+  type: string;
+  before: Moment;
+  after: Moment;
+}
+
 /** Input that joins the last step when it goes on where that has ended. */
-const TYPING = /^(insertText|insertCompositionText|deleteContent)/;
+const TYPING = /^(insertText|deleteContent)/;
 
 /** The undo steps of one text. They count as long as the field shows the text that they have led to. */
 class TextHistory {
-  #past: Moment[] = [];
-  #future: Moment[] = [];
+  #past: Step[] = [];
+  #future: Step[] = [];
   #text = "";
-  /** The input that may go on, and where. */
-  #last = { type: "", caret: 0 };
 
-  typed(before: Moment, now: Moment, type: string): void {
+  add(step: Step): void {
+    const { type, before, after } = step;
+    if (before.text === after.text) return;
     if (before.text !== this.#text) this.#past = [];
-    const isAtLast = before.start === this.#last.caret && before.end === this.#last.caret;
-    const joins = this.#past.length > 0 && type === this.#last.type && isAtLast && TYPING.test(type);
-    if (!joins) this.#past.push(before);
+    const last = this.#past.at(-1);
+    const goesOn = before.start === last?.after.end && before.end === before.start;
+    if (last?.type === type && goesOn && TYPING.test(type)) last.after = after;
+    else this.#past.push(step);
     this.#future = [];
-    this.#text = now.text;
-    this.#last = { type, caret: now.end };
+    this.#text = after.text;
   }
 
   /** Returns what the field should show, or undefined when there is nothing to undo or redo. */
-  step(now: Moment, isRedo: boolean): Moment | undefined {
+  step(text: string, isRedo: boolean): Moment | undefined {
     const [from, to] = isRedo ? [this.#future, this.#past] : [this.#past, this.#future];
-    const next = now.text === this.#text ? from.pop() : undefined;
-    if (!next) return undefined;
-    to.push(now);
+    const step = text === this.#text ? from.pop() : undefined;
+    if (!step) return undefined;
+    to.push(step);
+    const next = isRedo ? step.after : step.before;
     this.#text = next.text;
-    this.#last = { type: "", caret: 0 };
     return next;
   }
 }
@@ -65,33 +72,44 @@ function historyOf(field: TextField): TextHistory {
 /** For every text field of the page, also those to come. */
 export function setUpUndo(): void {
   let before: Moment | undefined;
+  const begin = ({ target }: Event) => {
+    before = isTextField(target) ? momentOf(target) : undefined;
+  };
+  const end = ({ target }: Event, type: string) => {
+    if (before && isTextField(target)) historyOf(target).add({ type, before, after: momentOf(target) });
+    before = undefined;
+  };
+  // An accented letter or a word that is composed is one input, whatever the field shows until then.
+  addEventListener("compositionstart", begin);
+  addEventListener("compositionend", (event) => end(event, "insertText"));
   addEventListener("beforeinput", (event) => {
-    const { target, inputType } = event;
-    if (!inputType.startsWith("history")) {
-      before = isTextField(target) ? momentOf(target) : undefined;
-      return;
-    }
+    const { target, inputType, isComposing } = event;
+    if (isComposing) return;
+    if (!inputType.startsWith("history")) return begin(event);
     // Chosen in the browser's menu. It would change the text that was typed in last, wherever the keyboard is now.
     const field = document.activeElement;
     if (field !== target || isTextField(field)) event.preventDefault();
     if (isTextField(field)) step(field, inputType === "historyRedo");
   });
   const onInput = (event: Event) => {
-    const { target, inputType } = event as InputEvent;
-    if (before && isTextField(target)) historyOf(target).typed(before, momentOf(target), inputType);
-    before = undefined;
+    const { inputType, isComposing, isTrusted } = event as InputEvent;
+    // An undo's own event isn't trusted. A key that had nothing to delete may still wait for its input.
+    if (isTrusted && !isComposing) end(event, inputType);
   };
   // Ahead of whoever changes the field in answer.
   addEventListener("input", onInput, { capture: true });
   addEventListener("keydown", (event) => {
-    const { key, target, ctrlKey, metaKey, altKey, shiftKey } = event;
-    const isRedo = { z: shiftKey, y: true }[key.toLowerCase()];
+    const { keyCode, target, ctrlKey, metaKey, altKey, shiftKey } = event;
+    // The key's code is the same in every alphabet, and follows the letters where they are elsewhere.
+    const isRedo = { [Z]: shiftKey, [Y]: true }[keyCode];
     if (isRedo === undefined || altKey || !(ctrlKey || metaKey)) return;
     if (event.defaultPrevented || !isTextField(target)) return;
     event.preventDefault();
     step(target, isRedo);
   });
 }
+
+const [Y, Z] = [89, 90];
 
 /** Inputs without a selection, such as those for numbers, are left to the browser. */
 const isTextField = (target: EventTarget | null): target is TextField =>
@@ -105,7 +123,7 @@ const momentOf = ({ value, selectionStart, selectionEnd }: TextField): Moment =>
 });
 
 function step(field: TextField, isRedo: boolean): void {
-  const next = field.readOnly ? undefined : historyOf(field).step(momentOf(field), isRedo);
+  const next = field.readOnly ? undefined : historyOf(field).step(field.value, isRedo);
   if (!next) return;
   // React overlooks a change that was made through `value`.
   field.setRangeText(next.text, 0, field.value.length);
