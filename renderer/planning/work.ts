@@ -18,15 +18,15 @@ const left = new WeakMap<SyncedRecord<any>, { text: object; undo: unknown }>();
 
 /**
  * A tab's undo steps, which whoever comes back finds again. If the text has changed by then they are created anew, or
- * an old paragraph would land in a new text; `create` gets the outdated ones.
+ * an old paragraph would land in a new text.
  */
 export function useLastingUndo<Text extends object, Undo>(
   record: SyncedRecord<Text>,
-  create: (outdated?: Undo) => Undo,
+  create: () => Undo,
 ): Undo {
   const [undo] = useState(() => {
     const last = left.get(record) as { text: Text; undo: Undo } | undefined;
-    return last && last.text === record.state.value ? last.undo : create(last?.undo);
+    return last && last.text === record.state.value ? last.undo : create();
   });
   useEffect(() => () => void left.set(record, { text: record.state.value!, undo }), [record, undo]);
   return undo;

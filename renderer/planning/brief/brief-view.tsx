@@ -31,10 +31,10 @@ export const BriefView = memo(function BriefView({
   slug: string;
   record: SyncedRecord<Brief>;
 }) {
-  const editor = useLastingUndo<Brief, Editor>(record, (outdated) => {
-    outdated?.destroy();
-    return new Editor(EDITOR_OPTIONS);
-  });
+  const editor = useLastingUndo(record, () => new Editor(EDITOR_OPTIONS));
+  // Its steps outlast the tab, but its view would listen to the page for ever.
+  if (editor.isDestroyed) editor.mount(document.createElement("div"));
+  useEffect(() => () => editor.unmount(), [editor]);
   const scroller = useRef<HTMLDivElement>(null);
   useEffect(() => followRecord(editor, record, scroller.current!), [editor, record]);
 
