@@ -160,6 +160,21 @@ test("pictures and sounds are undone too, stay when the rest is brought back, an
   expect(fs.readdirSync(workspace.file(".ostrel/project.db-replaced"))).toEqual([]);
 });
 
+test("a picture whose earlier bytes are gone, as a killed app may leave it, holds up no other file", () => {
+  const forget = () => {
+    for (const file of fs.globSync(workspace.file(".ostrel/project.db-replaced/*"))) fs.rmSync(file);
+  };
+  workspace.put("a.png", LATIN_1);
+  change("a.png", null);
+  forget();
+  change("b.png", LATIN_1);
+  change("c.md", "text");
+  expect(undoReview(workspace)).toEqual(["b.png", "c.md"]);
+  forget();
+  expect(bringBack(workspace, undoSteps(workspace).at(-1)!.id)).toEqual(["c.md"]);
+  expect(() => undoReview(workspace, "a.png")).toThrow("What a.png held before is gone.");
+});
+
 test.runIf(hasLinks)("what the user links in the place of a new file stays when that is undone", () => {
   workspace.put("mine.png", LATIN_1);
   change("logo.png", LATIN_1);
