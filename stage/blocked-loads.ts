@@ -23,7 +23,7 @@ function componentNaming(...texts: string[]): { module?: string } {
 
 /** Whether a style looks for this font on the computer alone. Such a style names others for where it isn't. */
 const isOfSystem = (family: string): boolean =>
-  Array.from(document.styleSheets, ({ cssRules }) => Array.from(cssRules))
+  Array.from(document.querySelectorAll("style"), ({ sheet }) => Array.from(sheet?.cssRules ?? []))
     .flat()
     .filter((rule) => rule instanceof CSSFontFaceRule)
     .some(({ style }) => {
