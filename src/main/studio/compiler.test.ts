@@ -19,6 +19,7 @@ beforeEach(() => {
   write("ws/components/Plain.tsx", "export default () => <p />;");
   write("ws/.ostrel/project.db", "conversations");
   write("ws/piped/a.ts", "export const a = 1;");
+  write("ws/components/look.css", ".a { color: red }");
   const pipes = ["components/pipe.ts", "piped/package.json", "tsconfig.json"];
   if (isPosix)
     execFileSync(
@@ -66,6 +67,7 @@ test.each([
   ],
   ['import "//host/share/x.js";', "Imports must stay inside the workspace (//host/share/x.js)."],
   ['import { a } from "./a"; a;', 'Could not resolve "./a"'],
+  ['import { a } from "./look.css"; a;', 'No matching export in "components/look.css" for import "a"'],
   [
     'import photo from "../photo.jpg"; photo;',
     `Components can't import ".jpg" files. Use a picture, sound, footage or font by its path: staticFile("photo.jpg") from "ostrel/media".`,
@@ -155,7 +157,6 @@ test.each([
   ['import "./look.css";', ["Importing a style alone styles nothing"]],
   ['import look from "./look.module.css"; look;', ["CSS modules don't work"]],
 ])("warns about %j", async (line, expected) => {
-  write("ws/components/look.css", ".a { color: red }");
   write("ws/components/look.module.css", ".a { color: red }");
   const found = await problems(`export default () => null;\n${line}\n`);
   expect(found.map(({ severity, line: at }) => [severity, at])).toEqual(expected.map(() => ["warning", 2]));

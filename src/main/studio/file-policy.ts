@@ -28,9 +28,9 @@ function styleModule(css: string, file: string, absolute: string): string {
     .replace(ADDRESSES, (all, style?: string, start?: string, slash?: string) => {
       if (start) return `${start}\${staticFile(${JSON.stringify(slash || `${path.posix.dirname(file)}/`)})}`;
       const isOwn = style && isRegularFile(path.join(path.dirname(absolute), style));
-      return isOwn ? `\${require(${JSON.stringify(`./${style}`)})}` : all;
+      return isOwn ? `\${require(${JSON.stringify(`./${style}`)}).default}` : all;
     });
-  return `const { staticFile } = require("ostrel/media");\nmodule.exports = \`${text}\`;`;
+  return `import { staticFile } from "ostrel/media";\nexport default \`${text}\`;`;
 }
 
 const PACKAGE_FILES = ["package.json", ".pnp.cjs", ".pnp.js", ".pnp.data.json"];
