@@ -66,8 +66,14 @@ test.runIf(isPosix)("nothing is lost when other programs delete, replace or move
   const backup = path.join(root, "backup");
   raw((file) => file.exec(`VACUUM INTO '${backup}'`));
   say("since the backup");
+  const otherCopy = new WorkspaceDb(root);
+  fs.writeFileSync(path.join(meta, "project.db.part"), "damaged");
+  fs.renameSync(path.join(meta, "project.db.part"), path.join(meta, "project.db"));
+  expect(heard).toThrow("not a database");
   fs.renameSync(backup, path.join(meta, "project.db"));
   say("on top of the backup");
+  expect(otherCopy.listConversations()).toHaveLength(4);
+  otherCopy.close();
   db!.close();
   open();
   expect([heard().has("since the backup"), heard().size]).toEqual([false, 4]);
