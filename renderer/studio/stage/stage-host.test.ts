@@ -35,6 +35,8 @@ const arrival = async () => {
   for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate);
 };
 
+const FRAME: StageReply = { type: "frame", frame: 12, playing: false, durationInFrames: 90 };
+
 const hangs: unknown[] = [];
 let host: StageHost;
 let stop: () => void;
@@ -88,7 +90,7 @@ test("the playhead follows the person, however far the stage is behind", async (
 test("a stage that falls silent is stopped within three seconds, and started without what changed last or with its next build", async () => {
   const stage = new Stage();
   host.connect(stage.frame);
-  await stage.say({ type: "ready" }, { type: "frame", frame: 12, playing: false, durationInFrames: 90 });
+  await stage.say({ type: "ready" }, FRAME);
   const built = (id: string) => ({
     video: "demo",
     diagnostics: [],
@@ -109,7 +111,7 @@ test("a stage that falls silent is stopped within three seconds, and started wit
   host.update(built("components/Loop.tsx"));
   host.restart();
   host.connect(stage.frame);
-  await stage.say({ type: "ready" });
+  await stage.say({ type: "ready" }, FRAME);
   expect(stage.heard.findLast(({ type }) => type === "load")).toMatchObject({ disabledModules: [] });
 
   vi.advanceTimersByTime(3000);
@@ -121,10 +123,11 @@ test("a stage that falls silent is stopped within three seconds, and started wit
 
 test.each<[string, () => Promise<void> | void, number]>([
   ["a page that takes long to load", () => host.connect(new Stage().frame), 10_400],
+  ["a page that takes long to run its components for the first time", () => started(), 10_400],
   [
     "a window that was hidden",
     async () => {
-      await alive();
+      await started(FRAME);
       page.hidden = true;
       vi.advanceTimersByTime(60_000);
       page.hidden = false;
@@ -135,7 +138,7 @@ test.each<[string, () => Promise<void> | void, number]>([
   [
     "a computer that slept",
     async () => {
-      await alive();
+      await started(FRAME);
       const now = performance.now.bind(performance);
       vi.spyOn(performance, "now").mockImplementation(() => now() + 3_600_000);
     },
@@ -147,8 +150,8 @@ test.each<[string, () => Promise<void> | void, number]>([
   expect(hangs).toEqual([]);
 });
 
-async function alive() {
+async function started(...replies: StageReply[]) {
   const stage = new Stage();
   host.connect(stage.frame);
-  await stage.say({ type: "ready" });
+  await stage.say({ type: "ready" }, ...replies);
 }

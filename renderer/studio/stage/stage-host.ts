@@ -13,8 +13,8 @@ import { StagePlayback } from "./playback.ts";
 
 /** A stage that says nothing for so long has stopped. Milliseconds. */
 const HANG_TIMEOUT_MS = 2500;
-/** Its page may take so much longer until it says something for the first time. */
-const STARTUP_GRACE_MS = 8000;
+/** The same until its first frame: on a busy computer, a new page takes long to load and run all components. */
+const STARTUP_TIMEOUT_MS = 10_500;
 const CHECK_MS = 500;
 
 /** What the stage is to show. */
@@ -61,7 +61,8 @@ export class StageHost extends Store<StageState> {
   #port: MessagePort | null = null;
   #isReady = false;
   #lastFrame = 0;
-  #lastSign = performance.now() + STARTUP_GRACE_MS;
+  #lastSign = performance.now();
+  #timeout = STARTUP_TIMEOUT_MS;
   /** The component that came first in the last update that brought any. */
   #lastChanged: string | undefined;
   /** Components that the stage doesn't run, because it has stopped with them. A new build has another chance. */
@@ -82,7 +83,7 @@ export class StageHost extends Store<StageState> {
       const isAwake = !document.hidden && now - lastCheck < 3 * CHECK_MS;
       lastCheck = now;
       if (!isAwake) this.#lastSign = Math.max(this.#lastSign, now);
-      else if (now - this.#lastSign > HANG_TIMEOUT_MS && !this.state.hang) this.#declareHung();
+      else if (now - this.#lastSign > this.#timeout && !this.state.hang) this.#declareHung();
     }, CHECK_MS);
     const onVisibility = () => {
       this.#lastSign = Math.max(this.#lastSign, performance.now());
@@ -101,9 +102,14 @@ export class StageHost extends Store<StageState> {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = ({ data }: MessageEvent<StageReply>) => this.#receive(data);
     this.#port = port1;
-    this.#lastSign = performance.now() + STARTUP_GRACE_MS;
+    this.#expectStart();
     // Its sandbox gives the page no origin to name.
     frame.postMessage({ type: STAGE_INIT }, "*", [port2]);
+  }
+
+  #expectStart(): void {
+    this.#lastSign = performance.now();
+    this.#timeout = STARTUP_TIMEOUT_MS;
   }
 
   #disconnect(): void {
@@ -126,6 +132,7 @@ export class StageHost extends Store<StageState> {
         return this.#load();
       case "frame":
         this.#lastFrame = message.frame;
+        this.#timeout = HANG_TIMEOUT_MS;
         return this.playback.report(message);
       case "error":
         return this.#listener.onError(message.error);
@@ -200,7 +207,7 @@ export class StageHost extends Store<StageState> {
   readonly restart = (skip?: string): void => {
     if (skip && !this.#disabled.includes(skip)) this.#disabled = [...this.#disabled, skip];
     this.#disconnect();
-    this.#lastSign = performance.now() + STARTUP_GRACE_MS;
+    this.#expectStart();
     this.set({ generation: this.state.generation + 1, hang: null, status: PREPARING });
   };
 }
