@@ -29,7 +29,7 @@ import { DATABASE, WorkspaceDb, type ReviewRow } from "./database/index.ts";
 import * as documents from "./documents/index.ts";
 import { entry, listAssets, listDir, walk } from "./files.ts";
 import { importAssets, importMedia, importMediaBytes, placeAsset, type NewAsset } from "./imports.ts";
-import { metaFolder, metaPath } from "./meta.ts";
+import { metaPath } from "./meta.ts";
 import { LAYOUT, MEDIA_FOLDERS, META_DIR, realPath, resolveInside, withoutLinks } from "./paths.ts";
 import { watchFolder, type ReportingWatch } from "./changes/watcher.ts";
 import { clearTemporary, writeFile, writeJson } from "./write-file.ts";
@@ -97,7 +97,6 @@ export class Workspace {
       createdAt: new Date().toISOString(),
     };
     return explained(root, () => {
-      fs.mkdirSync(root, { recursive: true });
       writeRecord(root, manifest);
       return prepared(new Workspace(root, manifest), { withStarter });
     });
@@ -343,7 +342,7 @@ function prepared(workspace: Workspace, { withStarter = false } = {}): Workspace
 const manifestFile = (root: string): string => metaPath(root, MANIFEST);
 
 function writeRecord(root: string, manifest: WorkspaceManifest): void {
-  metaFolder(root);
+  fs.mkdirSync(metaPath(root), { recursive: true });
   writeJson(manifestFile(root), manifest);
   writeFile(metaPath(root, ".gitignore"), GITIGNORE);
 }
