@@ -107,6 +107,12 @@ test.each<
     { film: playing("assets/audio/other.wav") },
   ],
   [
+    "names it by its address",
+    [slice(0), slice(2)],
+    "The film still has the earlier “Two.”",
+    { film: playing("assets/audio/%6De.wav", 0, 3) },
+  ],
+  [
     "plays a later one of the same name",
     ALL,
     "me.wav has been replaced since the script was made from it",
