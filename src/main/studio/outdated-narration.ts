@@ -75,7 +75,7 @@ async function compare(workspace: Workspace, slug: string, film: HeardFilm): Pro
     );
   const slugs = workspace.listVideos().map((video) => video.slug);
   const earlier = played.files().flatMap((file) => {
-    if (file !== recording?.path && isOfAnother(slug, slugs, file)) return [];
+    if (file !== recording?.path && !isOwn(slug, slugs, file)) return [];
     const words = wordsOf(file)?.filter(
       (word) => played.framesOf(file, middleOf(word)).length > 0 && !isKept(file, middleOf(word)),
     );
@@ -175,10 +175,10 @@ const middleOf = ({ start, end }: WordTiming): number => (start + end) / 2;
 const isWithin = (second: number, slice: { start: number; end: number } | undefined): boolean =>
   !slice || (slice.start <= second && second <= slice.end);
 
-/** Whether a file is narration of another video, which a film may borrow. */
-function isOfAnother(slug: string, slugs: readonly string[], file: string): boolean {
+/** Whether a file is this video's narration by its name. A film may borrow that of others, also of deleted ones. */
+function isOwn(slug: string, slugs: readonly string[], file: string): boolean {
   const owners = slugs.filter((owner) => posix.basename(file).startsWith(`${owner}-`));
-  return owners.length > 0 && owners.toSorted((one, other) => other.length - one.length)[0] !== slug;
+  return owners.toSorted((one, other) => other.length - one.length)[0] === slug;
 }
 
 /** The words of the script's recording, or of what the app has narrated or recorded itself. */
