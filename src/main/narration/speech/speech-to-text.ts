@@ -1,7 +1,14 @@
 import path from "node:path";
 import { temporaryFolder } from "../../../platform/temporary.ts";
 import type { SpeechWord } from "../../../shared/transcript.ts";
-import { ffmpegPath, inputArgs, KEEP_TIMES, lastLines, run } from "../../render/ffmpeg/index.ts";
+import {
+  ffmpegPath,
+  inputArgs,
+  KEEP_TIMES,
+  lastLines,
+  probeDurationSeconds,
+  run,
+} from "../../render/ffmpeg/index.ts";
 import { openMedia, putFile, requestUploadPlan } from "../../service/index.ts";
 import { assertRegularFile } from "../../workspace/index.ts";
 import { speechJson, type Sparse } from "./client.ts";
@@ -12,7 +19,7 @@ export interface SpeechTranscript {
   /** Tokens of every type, timed from the start of the file. */
   words: SpeechWord[];
   language?: string;
-  /** Where the service doesn't say, the end of the last token. */
+  /** Of the whole file. */
   durationSeconds: number;
 }
 
@@ -55,7 +62,8 @@ export async function speechToTextWords({
   return {
     words,
     language: answer.language_code ?? undefined,
-    durationSeconds: answer.audio_duration_secs ?? words.at(-1)?.end ?? 0,
+    durationSeconds:
+      answer.audio_duration_secs ?? (await probeDurationSeconds(abs)) ?? words.at(-1)?.end ?? 0,
   };
 }
 

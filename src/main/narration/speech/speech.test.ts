@@ -147,6 +147,7 @@ test("a section is spoken with its words' times, and its narration becomes a scr
   );
   const talk = await transcribeRecording({ workspace, slug, file: AUDIO });
   expect(talk.sections.map(({ speakerId }) => speakerId)).toEqual(["speaker-1", "speaker-2"]);
+  expect(talk.recording!.durationSeconds).toBe(await probeDurationSeconds(file(AUDIO)));
   expect(service.requests.at(-1)!.bytes).toBeGreaterThan(fs.statSync(file(AUDIO)).size);
 });
 
