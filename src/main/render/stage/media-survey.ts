@@ -16,12 +16,18 @@ export interface SurveyedMedia {
  */
 export class MediaSurvey {
   readonly parts: SurveyPart[] = [];
+  readonly #from: number;
   readonly #end: number;
   #next: number;
 
   constructor(from: number, to: number) {
-    this.#next = from;
+    this.#from = this.#next = from;
     this.#end = to;
+  }
+
+  restart(): void {
+    this.parts.length = 0;
+    this.#next = this.#from;
   }
 
   get isComplete(): boolean {

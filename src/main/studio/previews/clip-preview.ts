@@ -104,6 +104,8 @@ export async function drawClip(prepared: PreparedClip): Promise<NodePreview> {
   try {
     await inPreviewWindow(root, format, async (window) => {
       await window.load(load, { draw: false });
+      // Media files may have changed since it was last heard, and a component can go by their lengths.
+      survey.restart();
       if (!survey.isComplete) await survey.advance(window);
       for (const frame of sampleFrames(durationInFrames, manifest.fps)) {
         await window.drawFrame(frame);
