@@ -16,6 +16,8 @@ export interface SurveyedMedia {
  */
 export class MediaSurvey {
   readonly parts: SurveyPart[] = [];
+  /** Set by whoever had to give up. Another try may take as long. */
+  hasFailed = false;
   readonly #from: number;
   readonly #end: number;
   #next: number;
@@ -28,6 +30,7 @@ export class MediaSurvey {
   restart(): void {
     this.parts.length = 0;
     this.#next = this.#from;
+    this.hasFailed = false;
   }
 
   get isComplete(): boolean {

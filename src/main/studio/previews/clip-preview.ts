@@ -114,6 +114,7 @@ export async function drawClip(prepared: PreparedClip): Promise<NodePreview> {
     });
     return withMedia({ ...preview, ...(await toFrames(captures)) }, prepared);
   } catch (error) {
+    survey.hasFailed = true;
     return { ...preview, error: errorText(error) };
   }
 }
@@ -124,6 +125,9 @@ export const surveyFurther = ({ root, video, load, survey }: PreparedClip): Prom
     if (survey.isComplete) return; // Somebody else has waited for it too.
     await window.load(load, { draw: false });
     await survey.advance(window);
+  }).catch((error) => {
+    survey.hasFailed = true;
+    throw error;
   });
 
 /** Adds what is known of a clip's sounds and footage to its pictures. */

@@ -22,7 +22,7 @@ export async function findOutdatedNarration(workspace: Workspace, slug: string):
       const clip = prepareClip(workspace.root, video, placement, latestAssets);
       while (!clip.survey.isComplete) {
         await previewsMade();
-        if (workspace.closed) return null;
+        if (workspace.closed || clip.survey.hasFailed) return null;
         await surveyFurther(clip);
       }
       const { sounds } = joinParts(clip.survey.parts, placement.durationInFrames);
