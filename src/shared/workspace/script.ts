@@ -74,6 +74,8 @@ export interface ScriptRecording {
   transcribedAt: string;
   durationSeconds: number;
   language?: string;
+  /** Workspace paths of the recordings that this one came in place of: a film may still play them. */
+  replaced?: string[];
   /** Seconds that deleted sections cut out, sorted by start. */
   removed?: { start: number; end: number }[];
 }

@@ -145,9 +145,11 @@ test("a section is spoken with its words' times, and its narration becomes a scr
     `POST ${PROXY}/v1/speech-to-text`,
     json({ words: [...said, { text: "untimed", type: "word" }] }),
   );
-  const talk = await transcribeRecording({ workspace, slug, file: AUDIO });
+  fs.copyFileSync(file(AUDIO), file("assets/new.mp3"));
+  const talk = await transcribeRecording({ workspace, slug, file: "assets/new.mp3" });
   expect(talk.sections.map(({ speakerId }) => speakerId)).toEqual(["speaker-1", "speaker-2"]);
-  expect(talk.recording!.durationSeconds).toBe(await probeDurationSeconds(file(AUDIO)));
+  const durationSeconds = await probeDurationSeconds(file(AUDIO));
+  expect(talk.recording).toMatchObject({ durationSeconds, replaced: [AUDIO] });
   expect(service.requests.at(-1)!.bytes).toBeGreaterThan(fs.statSync(file(AUDIO)).size);
 });
 

@@ -47,6 +47,8 @@ export async function transcribeRecording({
   removeLink(transcriptFile);
   writeJson(transcriptFile, { path: file, language, durationSeconds, words });
 
+  const before = earlier.recording;
+  const replaced = before ? [...(before.replaced ?? []), before.path].filter((path) => path !== file) : [];
   const speakers = speakersFor(heard.length, earlier);
   let count = 0;
   const script: Script = {
@@ -65,6 +67,7 @@ export async function transcribeRecording({
       transcribedAt: new Date().toISOString(),
       durationSeconds,
       language,
+      ...(replaced.length > 0 && { replaced }),
     },
   };
   workspace.saveScript(slug, script);
