@@ -18,19 +18,12 @@ export class MediaSurvey {
   readonly parts: SurveyPart[] = [];
   /** Set by whoever had to give up. Another try may take as long. */
   hasFailed = false;
-  readonly #from: number;
   readonly #end: number;
   #next: number;
 
   constructor(from: number, to: number) {
-    this.#from = this.#next = from;
+    this.#next = from;
     this.#end = to;
-  }
-
-  restart(): void {
-    this.parts.length = 0;
-    this.#next = this.#from;
-    this.hasFailed = false;
   }
 
   get isComplete(): boolean {

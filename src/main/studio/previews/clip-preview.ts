@@ -5,7 +5,7 @@ import type { ClipPlacement } from "../../../shared/schema/placements.ts";
 import type { LoadMessage, StageView } from "../../../shared/stage-protocol.ts";
 import type { NodePreview } from "../../../shared/studio-protocol.ts";
 import { compositeGeneration } from "../../background/index.ts";
-import { joinParts, MediaSurvey, type PreparedRender } from "../../render/index.ts";
+import { joinParts, MediaSurvey, type PreparedRender, type RenderWindow } from "../../render/index.ts";
 import { namedPath } from "../../workspace/index.ts";
 import { showsMedia } from "./asset-version.ts";
 import { audioLayer } from "./audio-layer.ts";
@@ -23,20 +23,25 @@ export interface PreparedClip {
   root: string;
   /** The same for a clip that only moves along its track. */
   key: string;
-  /** Of its sounds and footage, shared by all who ask. It stays when only the content of media files has changed. */
+  /** Of its sounds and footage, shared by all who ask. */
   survey: MediaSurvey;
   video: PreparedRender;
   placement: ClipPlacement;
   load: LoadMessage;
 }
 
-const surveys = new RecentPreviews<MediaSurvey>();
+const surveys = new RecentPreviews<{ survey: MediaSurvey; assetVersion: number }>();
 
+/**
+ * A component can go by the length of a media file, so a new survey follows each change of these, unless the caller
+ * `takesOlder` ones.
+ */
 export function prepareClip(
   root: string,
   video: PreparedRender,
   placement: ClipPlacement,
   latestAssets: number,
+  takesOlder = false,
 ): PreparedClip {
   const { manifest, format, load } = video;
   const { clip, ancestors } = placement;
@@ -57,15 +62,18 @@ export function prepareClip(
     backgrounds: [load.backgrounds ?? null, compositeGeneration()],
   });
   const heard = previewKey(content);
-  const survey = surveys.get(heard) ?? new MediaSurvey(0, showsMedia(modules) ? clip.durationInFrames : 0);
-  surveys.remember(heard, survey);
+  let known = surveys.get(heard);
+  if (!known || (known.assetVersion !== assetVersion && !takesOlder)) {
+    known = { survey: new MediaSurvey(0, showsMedia(modules) ? clip.durationInFrames : 0), assetVersion };
+  }
+  surveys.remember(heard, known);
   const alone: Partial<StageView> = isSceneClip(clip)
     ? { focusStack: [clip.id] }
     : { isolatedClipId: clip.id };
   return {
     root,
     key,
-    survey,
+    survey: known.survey,
     video,
     placement,
     load: { ...load, modules, assetVersion, view: { ...load.view, ...alone } },
@@ -104,8 +112,6 @@ export async function drawClip(prepared: PreparedClip): Promise<NodePreview> {
   try {
     await inPreviewWindow(root, format, async (window) => {
       await window.load(load, { draw: false });
-      // Media files may have changed since it was last heard, and a component can go by their lengths.
-      survey.restart();
       if (!survey.isComplete) await survey.advance(window);
       for (const frame of sampleFrames(durationInFrames, manifest.fps)) {
         await window.drawFrame(frame);
@@ -120,15 +126,30 @@ export async function drawClip(prepared: PreparedClip): Promise<NodePreview> {
 }
 
 /** Surveys a further part of a clip. */
-export const surveyFurther = ({ root, video, load, survey }: PreparedClip): Promise<void> =>
-  inPreviewWindow(root, video.format, async (window) => {
-    if (survey.isComplete) return; // Somebody else has waited for it too.
+export const surveyFurther = (clip: PreparedClip): Promise<void> =>
+  inPreviewWindow(clip.root, clip.video.format, (window) => advance(window, clip));
+
+/** Surveys all clips of a video before any further preview is drawn. */
+export const surveyAll = (
+  root: string,
+  { format }: PreparedRender,
+  clips: readonly PreparedClip[],
+  isOver: () => boolean,
+): Promise<void> =>
+  inPreviewWindow(root, format, async (window) => {
+    for (const clip of clips) while (!clip.survey.isComplete && !isOver()) await advance(window, clip);
+  });
+
+async function advance(window: RenderWindow, { load, survey }: PreparedClip): Promise<void> {
+  if (survey.isComplete) return; // Somebody else has waited for it too.
+  try {
     await window.load(load, { draw: false });
     await survey.advance(window);
-  }).catch((error) => {
+  } catch (error) {
     survey.hasFailed = true;
     throw error;
-  });
+  }
+}
 
 /** Adds what is known of a clip's sounds and footage to its pictures. */
 export function withMedia(pictures: NodePreview, { root, key, survey }: PreparedClip): NodePreview {
