@@ -44,7 +44,7 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"stud
   "studio:outdatedNarration": (request, slug) =>
     findOutdatedNarration(workspaces.requireNarration(request, slug), slug, {
       isWaitedFor: false, // It comes as a notice.
-      isOver: () => request.signal.aborted,
+      signal: request.signal,
     }),
 
   "studio:nodePreviews": (request, slug, formatId, clipIds) =>
