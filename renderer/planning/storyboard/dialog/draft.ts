@@ -33,8 +33,8 @@ export function useDraft({ record, slug }: FrameWork, live: Scene | undefined) {
     update: (patch: Partial<Draft>) => drafts.update(id, () => patch),
     edit: (edit: SceneEdit) => drafts.update(id, ({ edits }) => ({ edits: [...edits, edit] })),
     setPrompt: (text: string) => drafts.update(id, () => ({ prompt: { text, over } })),
-    /** The frame was made with these. Others may have been begun meanwhile. */
-    used: (used: { note: string; prompt: string }) =>
+    /** For the texts that a frame was made with. Others may have been begun meanwhile. */
+    dropUsed: (used: { note: string; prompt: string }) =>
       drafts.update(id, ({ note, prompt }) => ({
         note: note === used.note ? "" : note,
         prompt: prompt?.text === used.prompt ? undefined : prompt,

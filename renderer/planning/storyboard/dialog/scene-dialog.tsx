@@ -110,7 +110,7 @@ export function SceneDialog({
       prompt: draft.prompt === (live.imagePrompt ?? "") ? undefined : draft.prompt.trim(),
       note: draft.note.trim() || undefined,
     });
-    if (made) draft.used(draft);
+    if (made) draft.dropUsed(draft);
   };
   const askForComponent = async (description: string) => {
     save();

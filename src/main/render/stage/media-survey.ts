@@ -16,7 +16,7 @@ export interface SurveyedMedia {
  */
 export class MediaSurvey {
   readonly parts: SurveyPart[] = [];
-  /** Set by whoever had to give up. Another try may take as long. */
+  /** Set when the frames couldn't be drawn. Another try may wait as long for them. */
   hasFailed = false;
   readonly #end: number;
   #next: number;
