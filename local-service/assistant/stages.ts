@@ -30,9 +30,9 @@ export const STAGE_ROUTINES: Record<string, (task: Task) => Routine<string>> = {
 };
 
 const SCENE_COMPONENT = "components/SpokenScene.tsx";
-const SOUND_COMPONENT = "components/SoundClip.tsx";
+const SOUND_COMPONENT = "components/AudioClip.tsx";
 const FOOTAGE_COMPONENT = "components/FootageClip.tsx";
-const PRESENTER_COMPONENT = "components/PresenterClip.tsx";
+const PRESENTER_COMPONENT = "components/CameraClip.tsx";
 
 /** "Please write the brief." is said to the assistant, and isn't what the video should say. */
 const REQUEST = /\b(brief|script|storyboard|scene|style|video|please|go on)\b/i;

@@ -2,7 +2,7 @@ import { AbsoluteFill } from "ostrel";
 import { staticFile, Video } from "ostrel/media";
 
 /** The person who speaks, in a corner and without sound, from a second of the footage on. */
-export default function PresenterClip({ src = "", startFrom = 0 }) {
+export default function CameraClip({ src = "", startFrom = 0 }) {
   return (
     <AbsoluteFill style={{ containerType: "size" }}>
       <div
