@@ -62,13 +62,14 @@ export const liveDiagnostics = ({ workspace, video }: { workspace: Workspace; vi
 export async function diagnosticsFor(
   workspace: Workspace,
   video: string,
+  findOutdatedNarration?: FindOutdatedNarration,
 ): Promise<{ live: boolean; diagnostics: Diagnostic[] }> {
   const live = liveSession(workspace, video);
   if (live) {
     await live.settled();
     return { live: true, diagnostics: live.diagnostics() };
   }
-  const session = new StudioSession(workspace, video, () => undefined);
+  const session = new StudioSession(workspace, video, () => undefined, findOutdatedNarration);
   try {
     await session.open();
     await session.settled();

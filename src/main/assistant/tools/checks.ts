@@ -30,7 +30,9 @@ export const checkTools = ({ workspace }: ToolContext, writes: Writes) => ({
       "Call it after creating or editing components, and fix every error. ok while an error card is on screen is not finished.",
     inputSchema: z.object({ video: videoInput }),
     async execute({ video }) {
-      const { live, diagnostics } = await diagnosticsFor(workspace, video);
+      const { live, diagnostics } = await diagnosticsFor(workspace, video, (check) =>
+        findOutdatedNarration(workspace, video, check),
+      );
       const problems = diagnostics
         .slice(0, MOST_PROBLEMS)
         .map(({ severity, source, message, file, line, column, lineText, clipId, frame, request }) => {

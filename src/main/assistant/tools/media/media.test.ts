@@ -111,6 +111,8 @@ test("narration skips what has no voice, and goes on after a failure", async () 
   expect(generated).toEqual(["b"]);
   expect(message).toContain("Section b (“Hello.”): assets/audio/demo-b-2.mp3, ");
   expect(message).toContain("which are no section's any more:\n- assets/audio/demo-b.mp3 (“Hi.”)");
+  const { problems } = await call("get_preview_diagnostics");
+  expect(problems).toMatchObject([{ kind: "manifest", message: expect.stringContaining("(“Hi.”)") }]);
 
   const transcribed = await call("transcribe_recording", { path: "assets/audio/demo-b.mp3" });
   expect(transcribed).toMatchObject({ ok: true, sections: 1, durationSeconds: expect.any(Number) });
