@@ -71,8 +71,10 @@ export class ScriptWork extends Store<readonly string[]> {
     const answer = await this.record
       .request(() => api.voice.transcribeRecording(this.slug, path))
       .catch(toastError);
-    if (answer) toast.success(`Transcribed into ${plural(answer.result.sections.length, "section")}`);
-    return !!answer;
+    if (!answer) return false;
+    toast.success(`Transcribed into ${plural(answer.result.sections.length, "section")}`);
+    void offerToFitFilm(this.slug);
+    return true;
   }
 
   /** The section goes even if its take's files can't be deleted. */
