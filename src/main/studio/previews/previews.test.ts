@@ -193,7 +193,7 @@ test("hears how long a sound is after its file was replaced", async () => {
   }
 });
 
-test("a newer request for a video takes the place of a waiting one, but not of another video's", async () => {
+test("a newer request takes the place of those under way and waiting, also of another video", async () => {
   const clips = [{ component: "Still.tsx", frames: 1 }];
   for (const slug of ["one", "two"]) await site.write({ ...video([clips], [SMALL]), slug }, COMPONENTS);
   const answered: string[] = [];
@@ -210,9 +210,9 @@ test("a newer request for a video takes the place of a waiting one, but not of a
       });
     });
   void ask("two", "under way");
-  void ask("one", "replaced");
-  await Promise.all([ask("two", "two"), ask("one", "one")]);
-  expect(answered.toSorted()).toEqual(["one", "two"]);
+  void ask("two", "waiting");
+  await ask("one", "newest");
+  expect(answered).toEqual(["newest"]);
 });
 
 test.each([

@@ -25,16 +25,16 @@ let drawing: Promise<void> | undefined;
 /** Resolves when no preview is being made: for work that nobody waits for. */
 export const previewsMade = async (): Promise<void> => drawing;
 
-/** Has previews of clips made. A later request for the same video takes the place of an earlier one. */
+/**
+ * Has previews of clips made. A workspace shows one video at a time, so a later request takes the place of an earlier
+ * one, also of another video.
+ */
 export function requestNodePreviews(request: PreviewRequest): void {
-  const older = waiting.findIndex((other) => isSameVideo(other, request));
+  const older = waiting.findIndex(({ workspace }) => workspace === request.workspace);
   if (older >= 0) waiting.splice(older, 1);
   waiting.push(request);
   drawing ??= drawWaiting();
 }
-
-const isSameVideo = (one: PreviewRequest, other: PreviewRequest): boolean =>
-  one.workspace === other.workspace && one.slug === other.slug;
 
 async function drawWaiting(): Promise<void> {
   for (let request = waiting.shift(); request; request = waiting.shift()) {
@@ -47,7 +47,7 @@ async function drawWaiting(): Promise<void> {
 async function answer(request: PreviewRequest): Promise<void> {
   const { workspace, slug, formatId, clipIds, send, signal } = request;
   const isOver = () =>
-    signal.aborted || workspace.closed || waiting.some((newer) => isSameVideo(newer, request));
+    signal.aborted || workspace.closed || waiting.some((newer) => newer.workspace === workspace);
   if (isOver()) return;
   const latestAssets = assetVersion(workspace);
   const video = await prepare(workspace, slug, formatId);
