@@ -113,7 +113,7 @@ test("a page hears of files that change, and its preview of components", async (
 
   fs.writeFileSync(path.join(folder, "components/TitleCard.tsx"), "export default () => nothing(");
   const heard = () => page.evaluate(() => window.heard);
-  await expect.poll(heard).toContainEqual(["onChanged", expect.objectContaining({ source: "watcher" })]);
+  await expect.poll(heard).toContainEqual(["onChanged", expect.objectContaining({ source: "outside" })]);
   await expect
     .poll(heard)
     .toContainEqual([
