@@ -5,6 +5,7 @@ import { STAGE_IDS, stageLabel, type StageId } from "../../../src/shared/workspa
 import { Button, classes, toast, toastError } from "../../shell/kit/index.ts";
 import { useWorkspace } from "../../shell/workspace/index.ts";
 import { recordsOf, textOf } from "../conversation/messages.ts";
+import { useLinks } from "../messages/links.tsx";
 import { StatusMark } from "../messages/status-lines.tsx";
 import { CARD } from "./look.ts";
 
@@ -16,7 +17,8 @@ export const isApprovalOutput = (output: unknown): output is ApprovalOutput =>
 
 /** A stage that the assistant holds to be done. For the active video it shows how the stage stands now. */
 export function ApprovalCard({ output }: { output: ApprovalOutput }) {
-  const { activeVideo, workflow, approveStage, setTab } = useWorkspace();
+  const { activeVideo, workflow, approveStage } = useWorkspace();
+  const { follow } = useLinks();
   const [busy, setBusy] = useState(false);
   const { stage } = output;
   const isActive = activeVideo !== null && activeVideo.slug === output.video;
@@ -25,6 +27,7 @@ export function ApprovalCard({ output }: { output: ApprovalOutput }) {
       ? workflow.stages.find(({ id }) => id === stage)
       : undefined;
   const label = stageLabel(stage);
+  const open = () => follow({ kind: "tab", tab: stage, video: textOf(output.video) });
 
   const approve = async () => {
     setBusy(true);
@@ -66,7 +69,7 @@ export function ApprovalCard({ output }: { output: ApprovalOutput }) {
           </span>
         ) : (
           <>
-            <Button size="sm" onClick={() => setTab(stage)}>{`Open ${label.toLowerCase()}`}</Button>
+            <Button size="sm" onClick={open}>{`Open ${label.toLowerCase()}`}</Button>
             <Button
               size="sm"
               variant="solid"

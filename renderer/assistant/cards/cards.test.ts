@@ -95,7 +95,10 @@ test("a stage is approved as it stands now, and only for the active video", asyn
   const { page, panel } = await openChat(
     [message("assistant", request("trip", "brief"), request("other", "script"), failed)],
     {
-      answers: { "workflow:status": (slug) => workflow(slug, 0, checks) },
+      answers: {
+        "workflow:status": (slug) => workflow(slug, 0, checks),
+        "videos:list": () => [video("trip"), video("other")],
+      },
     },
   );
   const card = panel.getByRole("region", { name: "Brief ready for review" });
@@ -111,6 +114,9 @@ test("a stage is approved as it stands now, and only for the active video", asyn
   (await approvals()).answer(workflow("trip", 1));
   await card.getByText("Approved").waitFor();
   await page.getByText("Brief approved").waitFor();
+
+  await panel.getByRole("button", { name: "Open script" }).click();
+  await panel.getByPlaceholder("Ask about “other”…").waitFor();
 });
 
 test("a concept is declined with a reason, attached after all, or found among the references", async () => {
