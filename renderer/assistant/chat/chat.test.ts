@@ -45,6 +45,17 @@ test("next steps are asked once for a reply, and kept over a restart", async () 
   ]);
 });
 
+test("a prompt that the app was closed on is sent again with a click", async () => {
+  const { panel, nextTurn } = await openChat([message("user", text("Write the script"))]);
+  const again = panel.getByRole("button", { name: "Try again" });
+  await again.click();
+  const turn = await nextTurn();
+  expect(turn.request.messages.map(({ parts }) => parts)).toEqual([[text("Write the script")]]);
+  await turn.end(...says("Written."));
+  await panel.getByText("Written.").waitFor();
+  expect(await again.count()).toBe(0);
+});
+
 test("the list follows a growing reply, unless the reader has scrolled up", async () => {
   const messages = Array.from({ length: 40 }, (_, index) =>
     message(index % 2 ? "assistant" : "user", text(`Message ${index}`)),

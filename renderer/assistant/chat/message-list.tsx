@@ -2,7 +2,7 @@ import { Pencil } from "lucide-react";
 import { memo, useDeferredValue, useState, useSyncExternalStore } from "react";
 import type { ChatMessage } from "../../../src/shared/assistant/chat.ts";
 import { clockTime } from "../../../src/shared/base/times.ts";
-import { classes, CopyButton, IconButton } from "../../shell/kit/index.ts";
+import { Button, classes, CopyButton, IconButton } from "../../shell/kit/index.ts";
 import { useStore } from "../../store.ts";
 import { MessageAttachments } from "../composer/attachments.tsx";
 import { MessageReferences } from "../composer/mentions.tsx";
@@ -11,7 +11,7 @@ import { promptOf, quietWhileBusy, textOf } from "../conversation/messages.ts";
 import { AssistantErrorLine } from "../errors/error-line.tsx";
 import { useLinks } from "../messages/links.tsx";
 import { MessageParts } from "../messages/message-parts.tsx";
-import { Shimmer } from "../messages/status-lines.tsx";
+import { Shimmer, STOPPED_TEXT } from "../messages/status-lines.tsx";
 import { EmptyChat } from "../panel/empty-chat.tsx";
 import { composerRequests } from "../requests.ts";
 
@@ -59,6 +59,15 @@ export function MessageList({ conversation, editing, onEdit, onOpenMenu }: Messa
       })}
       {busy && quietWhileBusy(messages) && <Shimmer>Working…</Shimmer>}
       {error && <AssistantErrorLine report={error} onRetry={conversation.retryLast} />}
+      {/* The app was closed, or the user stopped, before the reply began. */}
+      {!busy && !error && messages.at(-1)?.role === "user" && (
+        <div className="flex items-center justify-between text-sm text-muted">
+          {STOPPED_TEXT}
+          <Button size="sm" onClick={conversation.retryLast}>
+            Try again
+          </Button>
+        </div>
+      )}
     </>
   );
 }
