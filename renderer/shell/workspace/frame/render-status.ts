@@ -4,6 +4,7 @@ import { api } from "../../../api.ts";
 import { toast, toastError } from "../../kit/index.ts";
 
 const DONE_MS = 12_000;
+const NOTICE = "render";
 
 const revealLabel = (platform: string) =>
   ({ darwin: "Reveal in Finder", win32: "Show in File Explorer" })[platform] ?? "Show in folder";
@@ -15,7 +16,9 @@ export function useRenderStatus(): RenderStatus {
     () =>
       api.render.onStatus((status) => {
         setStatus(status);
-        if (status.state === "error") toast.error("Render failed", { description: status.message });
+        // A render takes long, so the user may be elsewhere: nothing else says that there is no file.
+        if (status.state === "error")
+          toast.error("Render failed", { id: NOTICE, duration: Infinity, description: status.message });
         if (status.state === "done") reportDone(status.outputs);
       }),
     [],
@@ -29,6 +32,7 @@ function reportDone(outputs: readonly string[]): void {
     api.render.showInFolder(first!).catch(toastError);
   };
   toast.success("Render complete", {
+    id: NOTICE,
     duration: DONE_MS,
     description: outputs.map((path) => path.split(/[/\\]/).at(-1)).join("\n"),
     action: first ? { label: revealLabel(api.platform), onClick: reveal } : undefined,
