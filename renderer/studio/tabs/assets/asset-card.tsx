@@ -54,7 +54,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
         </div>
         <div className="px-2.5 py-2">
           <p title={path} className="flex text-sm whitespace-pre">
-            <span className="truncate">{letters.slice(0, -NAME_END).join("")}</span>
+            <span className="overflow-hidden text-ellipsis">{letters.slice(0, -NAME_END).join("")}</span>
             {letters.slice(-NAME_END).join("")}
           </p>
           <p className="font-mono text-2xs text-muted">{formatBytes(size)}</p>
