@@ -175,7 +175,11 @@ function Option({
       tabIndex={reachable ? 0 : -1}
       onClick={onSelect}
       onDoubleClick={onChoose}
-      onKeyDown={(event) => event.key === "Enter" && event.target === event.currentTarget && onChoose()}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.target !== event.currentTarget) return;
+        event.preventDefault(); // Else the key presses the button that has the focus once the dialog is closed.
+        onChoose();
+      }}
       className={classes(
         "min-w-0 rounded-md border transition-colors",
         selected ? "border-accent bg-accent-soft" : "border-line hover:border-line-strong",

@@ -32,7 +32,11 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
     role: "button",
     tabIndex: 0,
     onDoubleClick: preview,
-    onKeyDown: (event: KeyboardEvent) => event.key === "Enter" && preview(),
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== "Enter") return;
+      event.preventDefault(); // Else the key presses the button that the dialog gives the focus.
+      preview();
+    },
   };
   return (
     <Tooltip content={kind && "Double-click to preview"}>
