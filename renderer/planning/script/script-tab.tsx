@@ -97,7 +97,7 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
   return (
     <>
       <ViewToolbar
-        title={script.title || video.title}
+        title={video.title}
         meta={`${plural(sections.length, "section")} · ${plural(timeline.words, "word")} · ~${formatSeconds(timeline.seconds)}`}
         aside={
           <ScriptVoicesControl
