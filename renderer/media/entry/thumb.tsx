@@ -3,6 +3,7 @@ import { assetKind } from "../../../src/shared/workspace/files.ts";
 import {
   AudioPlayButton,
   classes,
+  type MediaInfo,
   Spinner,
   UndecodablePicture,
   UnplayableFootage,
@@ -11,7 +12,6 @@ import {
 } from "../../shell/kit/index.ts";
 import { isAudioKind, KIND_ICONS, type MediaEntry } from "../model/entry.ts";
 import type { EntryFacts } from "./facts.ts";
-import type { MediaInfo } from "./media-info.ts";
 
 const WAVE_BARS = 48;
 

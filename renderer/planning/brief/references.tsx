@@ -3,8 +3,8 @@ import { useEffect, useState } from "react";
 import { plural } from "../../../src/shared/base/plural.ts";
 import type { AssetEntry } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
-import { useFileSource } from "../../file-source.ts";
 import {
+  FilePicture,
   IconButton,
   PreviewDialog,
   previewKindFor,
@@ -88,7 +88,6 @@ interface TileProps {
 }
 
 function Tile({ reference: { path, name, assetKind }, onPreview, onRemove }: TileProps) {
-  const source = useFileSource(path);
   const kind = previewKindFor(path);
   const canPreview = kind !== undefined && kind !== "component";
   const Icon = assetKind === "video" ? Film : FileText;
@@ -102,13 +101,7 @@ function Tile({ reference: { path, name, assetKind }, onPreview, onRemove }: Til
         className="relative grid aspect-16/10 w-full place-items-center bg-sunken text-muted -outline-offset-2!"
       >
         {assetKind === "image" ? (
-          <img
-            src={source}
-            alt=""
-            loading="lazy"
-            draggable={false}
-            className="absolute size-full object-cover"
-          />
+          <FilePicture path={path} className="absolute size-full object-cover" />
         ) : (
           <Icon size={26} strokeWidth={1.5} />
         )}

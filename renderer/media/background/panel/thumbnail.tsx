@@ -1,7 +1,5 @@
 import { Image } from "lucide-react";
-import { useState } from "react";
-import { useFileSource } from "../../../file-source.ts";
-import { classes, Tooltip } from "../../../shell/kit/index.ts";
+import { classes, FilePicture, Tooltip } from "../../../shell/kit/index.ts";
 
 interface ThumbnailProps {
   /** In the workspace. */
@@ -13,8 +11,7 @@ interface ThumbnailProps {
 
 /** A picture cropped to 16:9, or a placeholder when there is none or the browser can't decode it. */
 export function Thumbnail({ path, alt = "", className }: ThumbnailProps) {
-  const source = useFileSource(path ?? "");
-  const [broken, setBroken] = useState<string | null>(null);
+  const icon = <Image size={14} aria-label={alt || undefined} className="text-faint" />;
   return (
     <span
       className={classes(
@@ -22,17 +19,15 @@ export function Thumbnail({ path, alt = "", className }: ThumbnailProps) {
         className,
       )}
     >
-      {path && source !== broken ? (
-        <img
-          src={source}
+      {path ? (
+        <FilePicture
+          path={path}
           alt={alt}
-          loading="lazy"
-          draggable={false}
-          onError={() => setBroken(source)}
+          fallback={icon}
           className="absolute inset-0 size-full object-cover"
         />
       ) : (
-        <Image size={14} aria-label={alt || undefined} className="text-faint" />
+        icon
       )}
     </span>
   );

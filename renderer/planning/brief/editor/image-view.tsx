@@ -1,11 +1,11 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import { ImageOff } from "lucide-react";
 import { useEffect, useState } from "react";
-import { loadable } from "../../../../src/shared/addresses.ts";
+import { loadable, thumbnail } from "../../../../src/shared/addresses.ts";
 import { videoPaths } from "../../../../src/shared/workspace/videos.ts";
 import { api } from "../../../api.ts";
 import { useFileSource } from "../../../file-source.ts";
-import { classes } from "../../../shell/kit/index.ts";
+import { classes, Picture } from "../../../shell/kit/index.ts";
 import { useWorkspace } from "../../../shell/workspace/index.ts";
 import { isWorkspacePath } from "../document/addresses.ts";
 import { descendants, parseBlocks } from "../document/syntax.ts";
@@ -14,34 +14,35 @@ import { descendants, parseBlocks } from "../document/syntax.ts";
 export function ImageView({ node, selected }: ReactNodeViewProps) {
   const { src, alt, title } = node.attrs;
   const file = useFileSource(src);
-  const address = isWorkspacePath(src) ? file : loadable(src);
+  const address = isWorkspacePath(src) ? thumbnail(file) : loadable(src);
   const mayLoad = useMayLoad(src);
-  const [failed, setFailed] = useState<string>();
   const look = classes(
     "rounded-lg border border-line",
     selected && "outline-2 outline-offset-2 outline-accent",
   );
+  const path = (
+    <div
+      className={classes(
+        look,
+        "flex items-center gap-2.5 bg-sunken px-3 py-4 font-mono text-xs break-all text-muted",
+      )}
+    >
+      {mayLoad && <ImageOff size={16} className="shrink-0" aria-label="Missing picture" />}
+      {src}
+    </div>
+  );
   return (
     <NodeViewWrapper data-drag-handle="">
-      {!mayLoad || failed === address ? (
-        <div
-          className={classes(
-            look,
-            "flex items-center gap-2.5 bg-sunken px-3 py-4 font-mono text-xs break-all text-muted",
-          )}
-        >
-          {mayLoad && <ImageOff size={16} className="shrink-0" aria-label="Missing picture" />}
-          {src}
-        </div>
-      ) : (
-        <img
+      {mayLoad ? (
+        <Picture
           src={address}
           alt={alt ?? ""}
           title={title ?? undefined}
-          draggable={false}
-          onError={() => setFailed(address)}
+          fallback={path}
           className={classes(look, "max-h-105")}
         />
+      ) : (
+        path
       )}
     </NodeViewWrapper>
   );

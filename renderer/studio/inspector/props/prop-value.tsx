@@ -4,6 +4,7 @@ import {
   classes,
   ColorField,
   fieldClass,
+  FilePicture,
   NumberField,
   TextAreaField,
   TextField,
@@ -11,7 +12,6 @@ import {
   Tooltip,
 } from "../../../shell/kit/index.ts";
 import { fileName } from "../../../../src/shared/workspace/files.ts";
-import { useFileSource } from "../../../file-source.ts";
 import type { FileKind } from "./file-kinds.ts";
 import { FILE_KIND_ICON, FilePickerDialog } from "./file-picker.tsx";
 import { isFileKind, type PropKind } from "./kinds.ts";
@@ -63,10 +63,8 @@ const CHOOSE: Record<FileKind, string> = {
 
 function FileValue({ label, value, kind, onChange }: ValueProps<string> & { kind: FileKind }) {
   const [picking, setPicking] = useState(false);
-  /** The picture that couldn't be shown. */
-  const [broken, setBroken] = useState<string>();
-  const source = useFileSource(value);
   const Icon = FILE_KIND_ICON[kind];
+  const icon = <Icon className="size-4 text-faint" strokeWidth={1.75} />;
   return (
     <>
       <Tooltip content={value || "Choose from project files"}>
@@ -76,16 +74,14 @@ function FileValue({ label, value, kind, onChange }: ValueProps<string> & { kind
           onClick={() => setPicking(true)}
           className={classes(fieldClass, "flex items-center gap-1.5 pl-1 text-left [&_svg]:shrink-0")}
         >
-          {kind === "image" && value !== "" && broken !== source ? (
-            <img
-              src={source}
-              alt=""
-              draggable={false}
-              onError={() => setBroken(source)}
+          {kind === "image" && value !== "" ? (
+            <FilePicture
+              path={value}
+              fallback={icon}
               className="kit-checks size-4 shrink-0 rounded-xs object-cover"
             />
           ) : (
-            <Icon className="size-4 text-faint" strokeWidth={1.75} />
+            icon
           )}
           <span className={classes("min-w-0 flex-1 truncate", !value && "text-faint")}>
             {fileName(value) || "Choose…"}

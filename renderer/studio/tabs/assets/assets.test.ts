@@ -67,6 +67,8 @@ test("a picture that was replaced under its name is shown anew", async () => {
   files[path] = draw(20);
   await page.bridge.push("workspace:changed", { paths: [path], source: "outside" });
   await expect.poll(width).toBe(20);
+  // A page that draws many photos at their full size freezes.
+  expect(await picture.getAttribute("src")).toMatch(/\?thumbnail$/);
 
   const photo = page.getByRole("button", { name: "photo.heic" });
   await photo.getByText("This picture can't be shown here.").waitFor();
