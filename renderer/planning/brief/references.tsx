@@ -4,6 +4,7 @@ import { plural } from "../../../src/shared/base/plural.ts";
 import type { AssetEntry } from "../../../src/shared/workspace/files.ts";
 import { api } from "../../api.ts";
 import {
+  FileName,
   FilePicture,
   IconButton,
   PreviewDialog,
@@ -106,8 +107,8 @@ function Tile({ reference: { path, name, assetKind }, onPreview, onRemove }: Til
           <Icon size={26} strokeWidth={1.5} />
         )}
       </button>
-      <figcaption title={name} className="truncate px-2.5 py-1.5 text-xs">
-        {name}
+      <figcaption>
+        <FileName path={path} className="px-2.5 py-1.5 text-xs" />
       </figcaption>
       <IconButton
         size="sm"

@@ -85,8 +85,9 @@ export {
   useAudioTime,
 } from "./audio/context.tsx";
 export { formatClock } from "./preview/clock.ts";
+export { FileName } from "./preview/file-name.tsx";
 export { FilePicture, FootagePicture, Picture, UndecodablePicture } from "./preview/file-picture.tsx";
-export { Footage, UnplayableFootage } from "./preview/footage.tsx";
+export { UnplayableFootage } from "./preview/footage.tsx";
 export { useMediaInfo, type MediaInfo } from "./preview/media-info.ts";
 export { loadFilePeaks, nodeWaveform, type WaveformBars } from "./preview/peaks.ts";
 export { ComponentPlayer, PreviewDialog, type PreviewRequest } from "./preview/preview-dialog.tsx";

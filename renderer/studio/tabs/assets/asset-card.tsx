@@ -5,14 +5,12 @@ import type { AssetEntry } from "../../../../src/shared/workspace/files.ts";
 import { referenceDragProps } from "../../../assistant/index.ts";
 import {
   classes,
+  FileName,
   FilePicture,
   previewKindFor,
   Tooltip,
   type PreviewRequest,
 } from "../../../shell/kit/index.ts";
-
-/** A long name is cut before so many last letters: files of one film differ there. */
-const NAME_END = 10;
 
 const ICONS = { audio: Music, video: Film, other: File };
 
@@ -24,7 +22,6 @@ interface AssetCardProps {
 /** A file of the library; it can be dragged into the chat. */
 export function AssetCard({ asset, onPreview }: AssetCardProps) {
   const { path, name, size, assetKind } = asset;
-  const letters = [...name];
   const kind = previewKindFor(path);
   const preview = () => kind && onPreview({ title: name, path, kind });
   const Icon = assetKind === "image" ? null : ICONS[assetKind];
@@ -57,10 +54,7 @@ export function AssetCard({ asset, onPreview }: AssetCardProps) {
           )}
         </div>
         <div className="px-2.5 py-2">
-          <p title={path} className="flex text-sm whitespace-pre">
-            <span className="overflow-hidden text-ellipsis">{letters.slice(0, -NAME_END).join("")}</span>
-            {letters.slice(-NAME_END).join("")}
-          </p>
+          <FileName path={path} className="text-sm" />
           <p className="font-mono text-2xs text-muted">{formatBytes(size)}</p>
         </div>
       </div>
