@@ -52,3 +52,17 @@ test("a pane keeps its width while there is room, and its divider moves by mouse
   await divider.dblclick();
   expect(await width()).toBe(300);
 });
+
+test("a scrolled area fades only where it goes on", async () => {
+  const page = await openPage({ module: "shell/kit/gallery/gallery.tsx" });
+  await page.setViewportSize({ width: 1240, height: 300 });
+  await page.getByRole("button", { name: "Dialog", exact: true }).click();
+  const area = page.getByRole("dialog").locator(".kit-edges");
+  const opacities = () =>
+    area.evaluate((element) =>
+      ["--edge-before", "--edge-after"].map((edge) => getComputedStyle(element).getPropertyValue(edge)),
+    );
+  await expect.poll(opacities).toEqual(["1", "0"]);
+  await area.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+  await expect.poll(opacities).toEqual(["0", "1"]);
+});
