@@ -103,7 +103,7 @@ interface EntryProps {
 const Row = ({ icon, end, children }: EntryProps) => (
   <>
     {icon}
-    <span className="min-w-0 flex-1 truncate">{children}</span>
+    <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
     {end !== undefined && <span className="shrink-0 text-xs text-muted">{end}</span>}
   </>
 );

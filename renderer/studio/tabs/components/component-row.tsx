@@ -33,7 +33,7 @@ export function ComponentRow({ component, thumbnail, active, inVideo, onSelect }
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5 text-sm font-medium">
           <Box size={13} className={classes("shrink-0", inVideo ? "text-accent-ink" : "text-muted")} />
-          <span className="truncate">{name}</span>
+          <span className="min-w-0 wrap-anywhere">{name}</span>
         </span>
         <span className="block truncate font-mono text-2xs text-muted">{path}</span>
         <span className="block truncate text-2xs text-muted">{usageText(usages)}</span>
