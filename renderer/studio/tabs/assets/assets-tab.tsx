@@ -96,7 +96,10 @@ export function AssetsTab() {
         ) : (
           <ul role="list" className="grid grid-cols-[repeat(auto-fill,minmax(160px,1fr))] gap-3 p-4">
             {visible.map((asset) => (
-              <li key={asset.path}>
+              <li
+                key={asset.path}
+                className="*:[contain-intrinsic-height:auto_160px] *:[content-visibility:auto]"
+              >
                 <AssetCard asset={asset} onPreview={setPreview} />
               </li>
             ))}
