@@ -12,6 +12,7 @@ import {
   MenuCheck,
   MenuItem,
   MenuSeparator,
+  showChosen,
   type MenuProps,
 } from "../../shell/kit/index.ts";
 import { numberedScene, sceneLabel, type MediaEntry } from "../model/entry.ts";
@@ -169,14 +170,14 @@ interface SceneMenuProps {
 }
 
 export const SceneMenuContent = ({ scenes, value, onMove }: SceneMenuProps) => (
-  <div className="kit-edges max-h-78 overflow-y-auto">
+  <div ref={showChosen} className="kit-edges relative max-h-78 overflow-y-auto">
     <MenuCheck checked={value === null} onChange={() => onMove(null)}>
       Whole video
     </MenuCheck>
     {scenes.length > 0 && <MenuSeparator />}
     {scenes.map((scene, index) => (
       <MenuCheck key={scene.id} checked={value === scene.id} onChange={() => onMove(scene.id)}>
-        {numberedScene(scene, index)}
+        <span className="block truncate">{numberedScene(scene, index)}</span>
       </MenuCheck>
     ))}
   </div>

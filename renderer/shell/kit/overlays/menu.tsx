@@ -187,8 +187,8 @@ export function MenuChoice<Value extends string>({
   );
 }
 
-/** A long list opens where its choice is. */
-function showChosen(list: HTMLElement | null) {
+/** Scrolls a long list to its choice: the `ref` of a list that is positioned. */
+export function showChosen(list: HTMLElement | null) {
   const chosen = list?.querySelector<HTMLElement>("[data-state=checked]");
   if (list && chosen) list.scrollTop = chosen.offsetTop - (list.clientHeight - chosen.offsetHeight) / 2;
 }
