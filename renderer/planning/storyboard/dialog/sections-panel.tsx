@@ -1,5 +1,5 @@
 import type { Scene } from "../../../../src/shared/workspace/storyboard.ts";
-import { Checkbox } from "../../../shell/kit/index.ts";
+import { bringIntoView, Checkbox } from "../../../shell/kit/index.ts";
 import { coverSection, sceneNumber, type SceneEdit, type Sections } from "../scenes.ts";
 
 interface SectionsPanelProps {
@@ -19,6 +19,7 @@ export function SectionsPanel({ scene, scenes, sections, onEdit }: SectionsPanel
       </p>
     );
   }
+  const first = scenes.find(({ id }) => id === scene.id)?.sectionIds[0];
   const placeOf = (section: string) => {
     const isCovered = scene.sectionIds.includes(section);
     const index = scenes.findIndex(({ id, sectionIds }) => id !== scene.id && sectionIds.includes(section));
@@ -32,7 +33,7 @@ export function SectionsPanel({ scene, scenes, sections, onEdit }: SectionsPanel
       </p>
       <ul role="list" className="divide-y divide-line rounded-lg border border-line">
         {[...sections.values()].map(({ id, text }) => (
-          <li key={id} className="*:px-3.5 *:py-2.5">
+          <li key={id} ref={id === first ? bringIntoView : undefined} className="*:px-3.5 *:py-2.5">
             <Checkbox
               label={text || "Section without words"}
               checked={scene.sectionIds.includes(id)}
