@@ -1,4 +1,4 @@
-import type { BackgroundEffect } from "../background.ts";
+import { isVideoPath, type BackgroundEffect } from "../background.ts";
 import type { ModelTier } from "../app/settings.ts";
 import type { VideoDefaults, VideoSettings } from "../media/video-models.ts";
 
@@ -159,6 +159,20 @@ export function patchMedia(board: Storyboard, id: string, patch: Partial<MediaIt
     ...(board.media && { media: patched(board.media) }),
     scenes: board.scenes.map((scene) => (scene.assets ? { ...scene, assets: patched(scene.assets) } : scene)),
   };
+}
+
+/**
+ * The board once footage was replaced: the new file has the background that was set for the earlier one, unless it has
+ * its own. The film may still show the earlier file, so that one keeps its own too.
+ */
+export function withReplacedFootage(
+  board: Storyboard,
+  { from, to }: { from: string | undefined; to: string },
+): Storyboard {
+  const { backgrounds = {} } = board;
+  const effect = backgrounds[from ?? ""];
+  if (!effect || backgrounds[to] || !isVideoPath(to)) return board;
+  return { ...board, backgrounds: { ...backgrounds, [to]: effect } };
 }
 
 /** The changed board, without links to the clips that the change has removed. */

@@ -1,7 +1,9 @@
 /** The backgrounds that storyboards hold for pieces of footage, by their paths. They follow what a tool does with the file. */
+import { isVideoPath } from "../../../shared/background.ts";
 import { fieldsOf } from "../../../shared/base/objects.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import type { Workspace } from "../../workspace/index.ts";
+import { normalisePath } from "../paths.ts";
 import { orNull } from "../texts.ts";
 import type { ToolCall } from "./tool.ts";
 import type { Writes } from "./writes.ts";
@@ -16,9 +18,22 @@ export const boardsWithBackground = (workspace: Workspace, footage: string): str
     .map(({ slug }) => videoPaths(slug).storyboard)
     .filter((board) => Object.hasOwn(fieldsOf(readBoard(workspace, board).backgrounds), footage));
 
+interface Pass {
+  workspace: Workspace;
+  writes: Writes;
+  call: ToolCall;
+}
+
+/** Gives footage that a tool has made of other footage the same background. */
+export function keepBackground(pass: Pass, input: string, output: string): void {
+  if (!isVideoPath(output)) return;
+  const from = normalisePath(pass.workspace.root, input);
+  passBackgroundOn(pass, boardsWithBackground(pass.workspace, from), { from, to: output });
+}
+
 /** Gives the background of one file to another in these storyboards, and takes it from a file that has moved. */
 export function passBackgroundOn(
-  { workspace, writes, call }: { workspace: Workspace; writes: Writes; call: ToolCall },
+  { workspace, writes, call }: Pass,
   boards: readonly string[],
   { from, to, moved = false }: { from: string; to: string; moved?: boolean },
 ): void {

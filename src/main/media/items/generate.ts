@@ -7,6 +7,7 @@ import {
   mediaStatus,
   patchMedia,
   videoSources,
+  withReplacedFootage,
   type GeneratedBoard,
   type MediaItem,
   type MediaPlace,
@@ -137,12 +138,9 @@ async function generateFile(
   const current = workspace.getStoryboard(slug);
   const replaced = findMedia(current, assetId)?.asset;
   if (!replaced) return { board: current };
-  const board = patchMedia(current, assetId, {
-    path,
-    prompt,
-    generatedAt: new Date().toISOString(),
-    ...(generation && { generation }),
-  });
+  const patch = { path, prompt, generatedAt: new Date().toISOString(), ...(generation && { generation }) };
+  const generated = patchMedia(current, assetId, patch);
+  const board = withReplacedFootage(generated, { from: replaced.path, to: path });
   workspace.saveStoryboard(slug, board);
   return { board, previous: replaced.path };
 }

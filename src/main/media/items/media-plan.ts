@@ -13,6 +13,7 @@ import {
   type MediaItem,
   type MediaItemKind,
   type Storyboard,
+  withReplacedFootage,
 } from "../../../shared/workspace/storyboard.ts";
 import { videoPaths } from "../../../shared/workspace/videos.ts";
 import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
@@ -92,7 +93,8 @@ export async function attachMediaFile({
   if (!file) throw new Error("Choose a photo, image, audio file, or video.");
   const board = video.workspace.getStoryboard(video.slug);
   const { path: previous } = itemOn(board, assetId).asset;
-  const saved = save(video, patchMedia(board, assetId, { path: file.path, generatedAt: undefined }));
+  const attached = patchMedia(board, assetId, { path: file.path, generatedAt: undefined });
+  const saved = save(video, withReplacedFootage(attached, { from: previous, to: file.path }));
   const isStillShown = previous && isShown(video.workspace, video.slug, previous);
   return { ...saved, ...(isStillShown && { stillShown: previous }) };
 }

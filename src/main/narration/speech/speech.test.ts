@@ -167,6 +167,27 @@ test("a recording whose sound begins late is sent with the silence before it: it
   expect((bytes * 8) / 48_000).toBeCloseTo(3, 0);
 });
 
+test("a new recording keeps the background of the one that it replaces", async () => {
+  const { service, workspace, slug, file } = await withScript();
+  await runFfmpeg({ args: ["-f", "lavfi", "-i", "color=s=32x32:r=5:d=1", file("me.mp4")] });
+  fs.mkdirSync(file("assets"), { recursive: true });
+  service.script("POST /api/v1/uploads/stt", ...Array(4).fill(json({ mode: "direct" })));
+  const words = [{ text: "Hi", type: "word", start: 0, end: 1 }];
+  service.script(`POST ${PROXY}/v1/speech-to-text`, ...Array(4).fill(json({ words })));
+  const record = (name: string) => {
+    fs.copyFileSync(file("me.mp4"), file(name));
+    return transcribeRecording({ workspace, slug, file: name });
+  };
+  await record("assets/a.mp4");
+  const [blur, tidy] = [{ mode: "blur" }, { mode: "enhance" }] as const;
+  const backgrounds = { "assets/a.mp4": blur, "assets/own.mp4": tidy };
+  workspace.saveStoryboard(slug, { scenes: [], backgrounds });
+  for (const name of ["assets/b.mp4", "assets/own.mp4"]) await record(name);
+  expect(workspace.getStoryboard(slug).backgrounds).toEqual({ ...backgrounds, "assets/b.mp4": blur });
+  workspace.writeText(`videos/${slug}/storyboard.json`, "{");
+  expect(await record("assets/c.mp4")).toMatchObject({ recording: { path: "assets/c.mp4" } });
+});
+
 test("narration that is refused, empty or overtaken by a take replaces nothing", async () => {
   const { service, workspace, slug, narrate, write, file } = await withScript();
   const refusals: [Partial<Speaker>, Partial<ScriptSection>, string][] = [

@@ -3,6 +3,7 @@ import { assetKind } from "../../../shared/workspace/files.ts";
 import type { Script, Speaker } from "../../../shared/workspace/script.ts";
 import {
   isRegularFile,
+  noteReplacedFootage,
   removeLink,
   resolveInside,
   writeJson,
@@ -71,6 +72,7 @@ export async function transcribeRecording({
     },
   };
   workspace.saveScript(slug, script);
+  noteReplacedFootage(workspace, slug, { from: before?.path, to: file });
   return script;
 }
 

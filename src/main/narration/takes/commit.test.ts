@@ -207,6 +207,8 @@ test("a film keeps the take that it plays, whatever becomes of the section", asy
   const own = "assets/video/demo-one-2.mp4";
   booth.workspace.writeText(own, "the user's own");
 
+  const blur = { mode: "blur" } as const;
+  booth.workspace.saveStoryboard("demo", { scenes: [], backgrounds: { [files[1]!]: blur } });
   saveEdits(...booth.video, "one", { removed: [1] });
   await commitTake(...booth.video, "one");
   const { audio, alignment, take } = booth.section();
@@ -215,6 +217,8 @@ test("a film keeps the take that it plays, whatever becomes of the section", asy
     "assets/audio/demo-one-3.alignment.json",
     "assets/video/demo-one-3.mp4",
   ]);
+  expect(booth.workspace.getStoryboard("demo").backgrounds).toHaveProperty([take!.video!], blur);
+  booth.workspace.saveStoryboard("demo", { scenes: [] });
   await finishNarration(...booth.video);
   expect(booth.section()).toMatchObject({ audio, take: { masteredAt: expect.any(String) } });
 

@@ -14,7 +14,7 @@ import { alignmentFromWords } from "../../../shared/transcript.ts";
 import type { Script, ScriptSection } from "../../../shared/workspace/script.ts";
 import { requireSection } from "../../../shared/workspace/script.ts";
 import { probeDurationSeconds, runFfmpeg } from "../../render/ffmpeg/index.ts";
-import { existsInside, type Workspace } from "../../workspace/index.ts";
+import { existsInside, noteReplacedFootage, type Workspace } from "../../workspace/index.ts";
 import { mp3Args, muxArgs, runGraph } from "../encoding.ts";
 import { narrationPaths, neededBeside, newFinalFiles, playsTake, removeFiles } from "../session/files.ts";
 import { beforeQuitting, exclusive } from "../session/jobs.ts";
@@ -87,6 +87,7 @@ async function commit(workspace: Workspace, slug: string, sectionId: string): Pr
   };
   const saved = withSections(script, [committed]);
   files.publish(() => workspace.saveScript(slug, saved));
+  if (take.video) noteReplacedFootage(workspace, slug, { from: section.take?.video, to: final.video });
   removeFiles(workspace, [paths.mastered]);
   acceptScriptReview(workspace, slug);
   updateSection(

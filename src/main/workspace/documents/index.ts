@@ -4,7 +4,7 @@ export { parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
 export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
 export { getScript, saveScript, withTranscripts } from "./script.ts";
 export { isStarter, starterComponents, starterScript, starterVideo } from "../templates/index.ts";
-export { getStoryboard, saveStoryboard } from "./storyboard.ts";
+export { getStoryboard, noteReplacedFootage, saveStoryboard } from "./storyboard.ts";
 export { saveStudioChangesToManifestFile } from "./studio-save.ts";
 export { videoDir, writeUnasked } from "./video-file.ts";
 export {

@@ -1,7 +1,6 @@
 /** The tools that inspect and edit media files with FFmpeg. A stopped turn cancels their runs. */
 import fs from "node:fs";
 import { z } from "zod";
-import { isVideoPath } from "../../../../shared/background.ts";
 import {
   analyzeInput,
   editMediaInput,
@@ -21,7 +20,7 @@ import { LAYOUT, metaPath, META_DIR, resolveInside } from "../../../workspace/in
 import { normalisePath } from "../../paths.ts";
 import { NOT_TEXT, readUtf8 } from "../../text-files.ts";
 import { errorOutput, imagePart, textPart } from "../model-output.ts";
-import { boardsWithBackground, passBackgroundOn } from "../footage-backgrounds.ts";
+import { keepBackground } from "../footage-backgrounds.ts";
 import { tool, type ModelOutput, type Refusal, type ToolCall, type ToolContext } from "../tool.ts";
 import type { Writes } from "../writes.ts";
 
@@ -78,14 +77,7 @@ export const createMediaTools = (
         runMediaOperation({ root, op, output, signal: call.abortSignal }).then((result) => {
           const { path, files } = result;
           onChanged([path, ...(files ?? [])]);
-          if (op.operation !== "concat" && isVideoPath(path)) {
-            const footage = { from: normalisePath(root, op.input), to: path };
-            passBackgroundOn(
-              { workspace, writes, call },
-              boardsWithBackground(workspace, footage.from),
-              footage,
-            );
-          }
+          if (op.operation !== "concat") keepBackground({ workspace, writes, call }, op.input, path);
           const message = files
             ? `Wrote ${files.length} stills to ${path}/. Look at one with view_image.`
             : `Wrote ${path}. The source is unchanged. To use it, point a clip's src at it in video.json, then run validate_video.`;
@@ -107,6 +99,7 @@ export const createMediaTools = (
         return runRawFfmpeg({ root, inputs, args, output, addFile, signal: call.abortSignal }).then(
           ({ path, info }) => {
             onChanged([path]);
+            if (inputs.length === 1) keepBackground({ workspace, writes, call }, inputs[0]!, path);
             return { ok: true, path, info, message: `Wrote ${path}. The inputs are unchanged.` };
           },
           failure,

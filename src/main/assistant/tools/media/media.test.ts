@@ -183,14 +183,17 @@ test("a concept is shown to the model, and attached only when asked", async () =
   ]);
 });
 
-test("the background of footage goes with it when it is trimmed and moved", async () => {
+test("the background of footage goes with it when it is trimmed, graded and moved", async () => {
   const [path, board] = ["assets/talk.mp4", "videos/demo/storyboard.json"];
   await runFfmpeg({ args: ["-f", "lavfi", "-i", "color=s=32x32:r=5:d=1", path], cwd: workspace.root });
   workspace.writeText(board, JSON.stringify({ scenes: [], backgrounds: { [path]: { mode: "blur" } } }));
   const trimmed = await call("edit_media", { edit: { operation: "trim", input: `./${path}`, end: 0.6 } });
+  const grade = { inputs: [path], args: ["-vf", "eq=contrast=1.1"], output: "assets/graded.mp4" };
+  await call("run_ffmpeg", grade);
   await call("move_file", { from: path, to: "assets/me.mp4" });
   expect(JSON.parse(workspace.readText(board)).backgrounds).toEqual({
     [trimmed.path]: { mode: "blur" },
+    [grade.output]: { mode: "blur" },
     "assets/me.mp4": { mode: "blur" },
   });
 });
