@@ -42,17 +42,12 @@ test("a storyboard gets its frames, narration and every kind of media", async ()
   const generate = async (id: string) =>
     findMedia(await page.evaluate((id) => window.api.media.generate("harbour", id), id), id)!.asset;
   const narrate = () => page.evaluate(() => window.api.voice.narrateSection("harbour", "s1"));
-  /** As the Storyboard tab does it. */
   const draw = (index: number) =>
     page.evaluate(async (index) => {
-      const board = await window.api.videos.getStoryboard("harbour");
-      const frame = await window.api.videos.generateStoryboardImage({
-        slug: "harbour",
-        sceneId: board.scenes[index]!.id,
-      });
-      Object.assign(board.scenes[index]!, frame);
-      await window.api.videos.saveStoryboard("harbour", board);
-      return frame.image;
+      const { getStoryboard, generateStoryboardImage } = window.api.videos;
+      const sceneId = (await getStoryboard("harbour")).scenes[index]!.id;
+      await generateStoryboardImage({ slug: "harbour", sceneId });
+      return (await getStoryboard("harbour")).scenes[index]!.image;
     }, index);
 
   for (const ask of [() => draw(0), narrate, () => generate("dawn")]) {

@@ -4,7 +4,6 @@ import { toastError } from "../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
 import { onePerRecord } from "../work.ts";
-import { editScene } from "./scenes.ts";
 
 export interface FrameRequest {
   sceneId: string;
@@ -32,11 +31,7 @@ export class FrameWork extends Store<string | null> {
       const answer = await this.record.request(() =>
         api.videos.generateStoryboardImage({ slug: this.slug, ...request }),
       );
-      if (!answer) return false;
-      this.record.edit((board) =>
-        editScene(board, request.sceneId, (scene) => ({ ...scene, ...answer.result })),
-      );
-      return await this.record.saved();
+      return answer !== undefined;
     } catch (error) {
       toastError(error, "The storyboard image could not be generated.");
       return false;

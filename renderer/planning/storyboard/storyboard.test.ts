@@ -99,14 +99,13 @@ test("scenes are added, dragged, deleted and given frames, while others change t
   const frame = await frames();
   expect(titles()).toBe("B,C,A");
 
-  // The frame outlives its tab, and changes only its own fields.
+  // Whoever comes back to the tab finds the frame, which the process has recorded.
   await page.getByRole("tab", { name: "Assets" }).click();
-  documents.storyboard = { scenes: [scene("C", { title: "Theirs" }), scene("E")] };
   const made = { image: "assets/frame.png", imagePrompt: "A leaf", imagePlan: "a" };
+  documents.storyboard = { scenes: [scene("C", { title: "Theirs", ...made })] };
   frame.answer(made);
-  await expect
-    .poll(() => documents.storyboard.scenes)
-    .toEqual([scene("C", { title: "Theirs", ...made }), scene("E")]);
+  await page.getByRole("tab", { name: "Storyboard" }).click();
+  await page.locator("img[src*='frame.png']").waitFor();
 });
 
 test("the dialog saves only what was changed in it", async () => {
@@ -173,7 +172,13 @@ test("the dialog saves only what was changed in it", async () => {
   await button("Generate frame").click();
   const frame = await frames();
   expect(frame.args).toEqual([{ slug: "trip", sceneId: "B", note: "Closer" }]);
-  frame.answer({ image: "assets/frame.png", imagePrompt: "Close up", imagePlan: "b" });
+  const made = { image: "assets/frame.png", imagePrompt: "Close up", imagePlan: "b" };
+  const record = ({ answer }: typeof frame) => {
+    const scenes = documents.storyboard.scenes.map((one) => (one.id === "B" ? { ...one, ...made } : one));
+    documents.storyboard = { ...documents.storyboard, scenes };
+    answer(made);
+  };
+  record(frame);
   await expect.poll(() => dialog.getByLabel("Prompt").inputValue()).toBe("Close up");
   await expect.poll(() => dialog.getByLabel("What should change?").inputValue()).toBe("");
   // Only a prompt that was changed in the dialog counts: the scene may be another by now.
@@ -182,7 +187,7 @@ test("the dialog saves only what was changed in it", async () => {
     await button("Regenerate").click();
     const again = await frames();
     expect(again.args).toEqual([{ slug: "trip", sceneId: "B", prompt }]);
-    again.answer({ image: "assets/frame.png", imagePrompt: "Close up", imagePlan: "b" });
+    record(again);
     await button("Regenerate").and(page.locator(":enabled")).waitFor();
   }
 

@@ -7,7 +7,6 @@ export type { OperationRequest } from "./edits/run-operation.ts";
 export { hasGeneratedName } from "./generated-files.ts";
 export { modelImage, pictureType, type ModelImage } from "./images/model-image.ts";
 export { BACKGROUND_TIER_MODELS, renderImage } from "./images/render-image.ts";
-export { removeReplacedFrames } from "./images/replaced-frames.ts";
 export {
   addMediaFiles,
   addMediaItems,

@@ -2,15 +2,15 @@ import { errorText } from "../../../shared/base/errors.ts";
 import { hashString } from "../../../shared/base/hash.ts";
 import type { Scene, SceneFrame } from "../../../shared/workspace/storyboard.ts";
 import { gatewayProvider } from "../../service/index.ts";
-import type { Workspace } from "../../workspace/index.ts";
+import { MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { primaryFormat } from "../art-direction.ts";
 import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
 import { sceneOn } from "../places.ts";
 import { buildFramePrompt, withLegend, withoutLegend, type Role } from "./frame-prompt.ts";
 import { readFrame, styleReferences } from "./references.ts";
 import { renderImage } from "./render-image.ts";
-import { FRAMES_FOLDER, noteReplacement } from "./replaced-frames.ts";
 
+const FRAMES_FOLDER = `${MEDIA_FOLDERS.image}/storyboards`;
 const MOST_ATTACHED = 4;
 /** Stands in a plan's place: the prompt is a person's own and holds for every plan. */
 const TYPED = "typed";
@@ -26,13 +26,22 @@ interface FrameRequest {
   note?: string;
 }
 
-/** Draws one scene's frame for a page, which records it in the storyboard itself. */
+/** Draws one scene's frame. Returns what that has changed in the scene. */
 export async function generateStoryboardFrame(request: FrameRequest): Promise<SceneFrame> {
-  const { workspace, slug, sceneId } = request;
-  const previous = sceneOn(workspace.getStoryboard(slug), sceneId).image;
-  const frame = await drawFrame(request);
-  noteReplacement(workspace, previous, frame.image);
+  const { frame, replaced } = await makeFrame(request);
+  removeReplaced(request.workspace, replaced, [FRAMES_FOLDER]);
   return frame;
+}
+
+/** Draws a scene's frame and records it in the storyboard, whatever becomes of the page that has asked for it. */
+async function makeFrame(request: FrameRequest): Promise<{ frame: SceneFrame; replaced?: string }> {
+  const { workspace, slug, sceneId } = request;
+  const frame = await drawFrame(request);
+  const board = workspace.getStoryboard(slug);
+  const scene = sceneOn(board, sceneId);
+  const scenes = board.scenes.map((one) => (one === scene ? { ...scene, ...frame } : one));
+  workspace.saveStoryboard(slug, { ...board, scenes });
+  return { frame, replaced: scene.image };
 }
 
 export interface FrameBatch {
@@ -69,16 +78,10 @@ export async function generateStoryboardFrames({
   };
   for (const { id, title } of scenes.filter(isTarget)) {
     try {
-      const frame = await drawFrame({ workspace, slug, sceneId: id, note });
-      const board = workspace.getStoryboard(slug);
-      const scene = sceneOn(board, id);
-      workspace.saveStoryboard(slug, {
-        ...board,
-        scenes: board.scenes.map((one) => (one === scene ? { ...scene, ...frame } : one)),
-      });
+      const { frame, replaced } = await makeFrame({ workspace, slug, sceneId: id, note });
       await onScene?.({ id, image: frame.image });
       batch.generated.push({ id, title, image: frame.image });
-      removeReplaced(workspace, scene.image, [FRAMES_FOLDER]);
+      removeReplaced(workspace, replaced, [FRAMES_FOLDER]);
     } catch (error) {
       batch.failed.push({ id, error: errorText(error) || "The frame could not be generated." });
     }

@@ -4,7 +4,7 @@ import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
-import { generateStoryboardFrame, removeReplacedFrames } from "../../media/index.ts";
+import { generateStoryboardFrame } from "../../media/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions, textOrNull } from "./files.ts";
@@ -107,12 +107,15 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     return saveOver({ base, incoming: board, read }, () => {
       workspace.saveStoryboard(slug, board);
       workspace.noteUserSave(videoPaths(slug).storyboard);
-      removeReplacedFrames(workspace, board);
     });
   },
 
-  "videos:generateStoryboardImage": (request, { slug, sceneId, prompt, note }) =>
-    generateStoryboardFrame({ workspace: workspaces.requireWorkspace(request), slug, sceneId, prompt, note }),
+  "videos:generateStoryboardImage": async (request, { slug, sceneId, prompt, note }) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const frame = await generateStoryboardFrame({ workspace, slug, sceneId, prompt, note });
+    if (!workspace.closed) workspace.noteUserSave(videoPaths(slug).storyboard);
+    return frame;
+  },
 });
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
