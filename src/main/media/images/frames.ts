@@ -1,5 +1,6 @@
 import { errorText } from "../../../shared/base/errors.ts";
 import { hashString } from "../../../shared/base/hash.ts";
+import { JoinedTasks } from "../../../shared/base/joined-tasks.ts";
 import type { Scene, SceneFrame } from "../../../shared/workspace/storyboard.ts";
 import { gatewayProvider } from "../../service/index.ts";
 import { MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
@@ -26,6 +27,9 @@ interface FrameRequest {
   note?: string;
 }
 
+/** A page that was loaded anew may ask for what is still being drawn, and that isn't paid for twice. */
+const drawing = new JoinedTasks<SceneFrame>();
+
 /** Draws one scene's frame. Returns what that has changed in the scene. */
 export async function generateStoryboardFrame(request: FrameRequest): Promise<SceneFrame> {
   const { frame, replaced } = await makeFrame(request);
@@ -35,8 +39,11 @@ export async function generateStoryboardFrame(request: FrameRequest): Promise<Sc
 
 /** Draws a scene's frame and records it in the storyboard, whatever becomes of the page that has asked for it. */
 async function makeFrame(request: FrameRequest): Promise<{ frame: SceneFrame; replaced?: string }> {
-  const { workspace, slug, sceneId } = request;
-  const frame = await drawFrame(request);
+  const { workspace, slug, sceneId, prompt, note } = request;
+  const planned = sceneOn(workspace.getStoryboard(slug), sceneId);
+  const frame = await drawing.run(JSON.stringify([workspace.root, slug, planned, prompt, note]), () =>
+    drawFrame(request),
+  );
   const board = workspace.getStoryboard(slug);
   const scene = sceneOn(board, sceneId);
   const scenes = board.scenes.map((one) => (one === scene ? { ...scene, ...frame } : one));

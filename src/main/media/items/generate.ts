@@ -1,4 +1,5 @@
 import { errorText } from "../../../shared/base/errors.ts";
+import { JoinedTasks } from "../../../shared/base/joined-tasks.ts";
 import { slugify } from "../../../shared/workspace/files.ts";
 import {
   canGenerate,
@@ -24,6 +25,9 @@ import { makeImage } from "../images/stills.ts";
 import { itemOn } from "../places.ts";
 import type { InVideo } from "./media-plan.ts";
 import { mediaPrompt } from "./prompt.ts";
+
+/** A page that was loaded anew may ask for what is still being made, and that isn't paid for twice. */
+const making = new JoinedTasks<{ path: string; generation?: VideoGeneration }>();
 
 const FALLBACK_CLIP_SECONDS = 6;
 const FALLBACK_MUSIC_SECONDS = 60;
@@ -126,12 +130,14 @@ async function generateFile(
   if (kind === "component") throw new Error("Components are built on the Video tab.");
   if (!canGenerate(kind)) throw new Error("This item is a file you bring in. Import it instead.");
   const prompt = mediaPrompt({ ...place, brief: workspace.getBrief(slug), note });
-  const { generation, ...content } = await make(video, planned, place, prompt);
   const folder = MEDIA_FOLDERS[kind === "image" ? "image" : kind === "generated-video" ? "video" : "audio"];
-  const path = await writeGenerated(
-    workspace,
-    `${folder}/${slug}/${slugify(title || kind)}-${safeId(assetId, "item")}`,
-    content,
+  const stem = `${folder}/${slug}/${slugify(title || kind)}-${safeId(assetId, "item")}`;
+  const { path, generation } = await making.run(
+    JSON.stringify([workspace.root, slug, place.asset, prompt]),
+    async () => {
+      const { generation, ...content } = await make(video, planned, place, prompt);
+      return { path: await writeGenerated(workspace, stem, content), generation };
+    },
   );
 
   // Read again, so that edits made meanwhile stay.

@@ -90,6 +90,17 @@ test("a clip that fails is paid for once, however many build on it", async () =>
   expect(service.requests.filter((request) => request.path.endsWith("video-model"))).toHaveLength(2);
 });
 
+test("an item that is being made isn't paid for again by whoever asks meanwhile", async () => {
+  const { service, workspace, slug } = await signedIn();
+  workspace.saveStoryboard(slug, { scenes: [], media: [item("gull", "image")] });
+  const ask = () => generateMedia({ workspace, slug, assetId: "gull" });
+  const boards = await Promise.all([ask(), ask()]);
+  const [first, second] = boards.map((board) => findMedia(board, "gull")!.asset.path!);
+  expect(second).toBe(first);
+  expect(existsInside(workspace.root, first!)).toBe(true);
+  expect(service.requests.filter((request) => request.path.endsWith("image-model"))).toHaveLength(1);
+});
+
 test("a file that the film still shows is named when another takes its place", async () => {
   const { workspace, slug } = await signedIn();
   workspace.saveStoryboard(slug, { scenes: [], media: [item("gull", "image"), item("sky", "image")] });

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { JoinedTasks } from "../../../shared/base/joined-tasks.ts";
 import { wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
 import { speakerMode, spokenKey, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
 import {
@@ -22,10 +23,19 @@ type Alignment = Sparse<{
   character_end_times_seconds: number[];
 }>;
 
+interface Speech {
+  bytes: Buffer;
+  alignment: AlignmentSidecar | null;
+}
+
+/** A page that was loaded anew may ask for what is still being spoken, and that isn't paid for twice. */
+const speaking = new JoinedTasks<Speech>();
+
 /** Has a section spoken by its speaker's voice, in place of its earlier narration. Returns the saved script. */
 export async function narrateSection(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
   const { section, voiceId } = voicedSection(workspace.getScript(slug), sectionId);
-  const { bytes, alignment } = await textToSpeech(voiceId, section.text);
+  const request = JSON.stringify([workspace.root, slug, sectionId, voiceId, section.text]);
+  const { bytes, alignment } = await speaking.run(request, () => textToSpeech(voiceId, section.text));
 
   // A take may have been committed meanwhile, so check again. Nothing waits from here on.
   const script = workspace.getScript(slug);
@@ -79,10 +89,7 @@ function voicedSection(script: Script, sectionId: string): { section: ScriptSect
   return { section, voiceId: speaker.voiceId };
 }
 
-async function textToSpeech(
-  voiceId: string,
-  text: string,
-): Promise<{ bytes: Buffer; alignment: AlignmentSidecar | null }> {
+async function textToSpeech(voiceId: string, text: string): Promise<Speech> {
   const answer = await speechJson<{
     audio_base64: string;
     alignment: Alignment;

@@ -112,8 +112,10 @@ test("every failure is one sentence, and no request is repeated", async () => {
 
 test("a section is spoken with its words' times, and its narration becomes a script again", async () => {
   const { service, workspace, slug, narrate, write, file } = await withScript();
-  const [section] = (await narrate()).sections;
+  const [{ sections }] = await Promise.all([narrate(), narrate()]);
+  const [section] = sections;
   expect(section).toMatchObject({ audio: AUDIO, alignment: TIMES });
+  expect(service.requests.filter((request) => request.path.includes("text-to-speech"))).toHaveLength(1);
   const words = section!.transcript!;
   expect(words.map(({ text }) => text)).toEqual(["Boats", "leave.", "Welcome"]);
   expect(await probeDurationSeconds(file(AUDIO))).toBeCloseTo(section!.durationSeconds!, 0);
