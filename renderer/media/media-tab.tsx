@@ -37,10 +37,11 @@ import {
 } from "../shell/workspace/index.ts";
 import { useStore } from "../store.ts";
 import { useComponentThumbnails } from "../studio/index.ts";
+import { narrationId } from "../unfinished.ts";
 import { MediaDialog, type MediaDialogRequest } from "./dialog/media-dialog.tsx";
 import { MediaList } from "./list/media-list.tsx";
 import { buildEntries, type EntryOperations } from "./model/entries.ts";
-import { narrationId, previewKindOf, type MediaEntry } from "./model/entry.ts";
+import { previewKindOf, type MediaEntry } from "./model/entry.ts";
 import { readyCount } from "./model/groups.ts";
 import { mediaWorkFor, type MediaWork } from "./work/media-work.ts";
 
@@ -172,7 +173,7 @@ function Media(props: MediaProps) {
               icon: <WandSparkles />,
               busy: batch,
               disabled: batch || missing.length === 0,
-              onSelect: () => void work.generateEntries(missing),
+              onSelect: () => void work.generateEntries(missing.map(({ id }) => id)),
             },
           ]}
           trailing={<StageBar stage="media" />}

@@ -206,6 +206,29 @@ test("pays for nothing twice, also across openings, and stops with the workspace
   expect(page.bridge.requests("files:assets")).toHaveLength(listings);
 });
 
+test("whoever comes back to a run that ended with its page can go on with the rest", async () => {
+  const media = ["one", "two", "three"].map((id) => item(id, "image"));
+  const { page, button, see, finish } = await openMedia({
+    script: script([voice("Ann")], [section("s", "ann")]),
+    storyboard: { scenes: [], media },
+  });
+  const narrating = page.bridge.hold("voice:narrateSection");
+  const generating = page.bridge.hold("media:generate");
+  await button("Generate missing (4)").click();
+  (await narrating()).fail("No credits are left.");
+  (await generating()).answer(finish("one"));
+  await generating();
+  await page.reload();
+  await see("Generating for “trip” was interrupted");
+  await see("2 items left.");
+  await button("Continue").click();
+  for (const id of ["two", "three"]) (await generating()).answer(finish(id));
+  await see("Generated 2 items");
+  await page.reload();
+  await button("Generate missing (1)").waitFor();
+  expect(await page.getByText("was interrupted").count()).toBe(0);
+});
+
 test("leaves out what builds on a failed clip, and says that the film shows an earlier file", async () => {
   const after = (id: string, continuesFrom: string) =>
     item(id, "generated-video", { video: { continuesFrom } });

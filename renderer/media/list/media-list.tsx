@@ -130,7 +130,7 @@ export function MediaList({ entries, board, work, disabled, onPlan, onNew, onPre
           selected={selected}
           scenes={scenes}
           disabled={disabled}
-          onGenerate={(chosen) => void work.generateEntries(chosen)}
+          onGenerate={(chosen) => void work.generateEntries(idsOf(chosen))}
           onMove={(moved, sceneId) => work.move(idsOf(moved), sceneId)}
           onRemove={remove}
           onClear={clear}

@@ -30,9 +30,9 @@ import {
   type Storyboard,
 } from "../../../src/shared/workspace/storyboard.ts";
 import type { PreviewRequest } from "../../shell/kit/index.ts";
+import { narrationId } from "../../unfinished.ts";
 import {
   KIND_LABELS,
-  narrationId,
   previewKindOf,
   type EntryAction,
   type EntryBackground,

@@ -93,10 +93,6 @@ export const KIND_ICONS: Record<EntryKind, LucideIcon> = {
   reference: File,
 };
 
-const NARRATION = "narration:";
-export const narrationId = (sectionId: string) => NARRATION + sectionId;
-export const sectionIdOf = (entry: MediaEntry) => entry.id.slice(NARRATION.length);
-
 export const isAudioKind = (kind: EntryKind) => kind === "narration" || kind === "music" || kind === "sound";
 
 /** Music is heard, also from a file that could hold a picture. */

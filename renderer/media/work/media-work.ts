@@ -22,13 +22,16 @@ import { type ScriptWork } from "../../planning/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import { fileDropKind, importDroppedMedia, type SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
+import { narrationId, noteFinished, noteUnfinished, sectionIdOf } from "../../unfinished.ts";
 import { generatedWith, moveAsset, removeAsset, withDefaultModel } from "../model/board-edits.ts";
 import { fileExists } from "../model/entries.ts";
-import { narrationId, sectionIdOf, type MediaEntry } from "../model/entry.ts";
 import { FileListing } from "./file-listing.ts";
 
 /** The file took minutes to make, and the person may be on another tab by now. */
 const STILL_SHOWN_MS = 20_000;
+
+/** Where the offer to go on with an interrupted run stands. */
+export const unfinishedNotice = (slug: string) => `unfinished:${slug}`;
 
 /** What is entered for an item, as far as it differs. */
 export type MediaDraft = Partial<Pick<MediaItem, "title" | "detail" | "video">>;
@@ -157,43 +160,45 @@ export class MediaWork extends Store<Running> {
    * Narration comes first: clips and music take their length from it. What builds on a clip that has failed is left
    * out, since that one would be asked for again.
    */
-  async generateEntries(entries: readonly MediaEntry[]): Promise<void> {
+  async generateEntries(ids: readonly string[]): Promise<void> {
     if (this.state.batch) return;
     this.set({ ...this.state, batch: true });
-    const { narration = [], items = [] } = Object.groupBy(entries, ({ kind }) =>
-      kind === "narration" ? "narration" : "items",
+    toast.dismiss(unfinishedNotice(this.#slug));
+    noteUnfinished(this.#slug, ids);
+    const { narration = [], items = [] } = Object.groupBy(ids, (id) =>
+      sectionIdOf(id) === null ? "items" : "narration",
     );
     const failed = new Set<string>();
     let count = 0;
-    for (const entry of [...narration, ...items]) {
-      if (this.#board.isAbandoned) return;
-      if (this.#generatedWith(entry.id).some((id) => failed.has(id))) continue;
-      if (await this.#generateUnlessDone(entry).catch(this.#report)) count++;
-      else {
+    for (const id of [...narration, ...items]) {
+      const isBlocked = this.#generatedWith(id).some((one) => failed.has(one));
+      if (!isBlocked && (await this.#generateUnlessDone(id).catch(this.#report))) count++;
+      else if (!isBlocked) {
         await this.#loadFiles().catch(() => {}); // some of those that it builds on may have been made
-        for (const id of this.#generatedWith(entry.id)) failed.add(id);
+        for (const one of this.#generatedWith(id)) failed.add(one);
       }
+      if (this.#board.isAbandoned) return;
+      noteFinished(this.#slug, [id]);
     }
     this.set({ ...this.state, batch: false });
-    if (count === 0 || this.#board.isAbandoned) return;
+    if (count === 0) return;
     toast.success(`Generated ${plural(count, "item")}`);
     if (narration.length > 0) void offerToFitFilm(this.#slug);
   }
 
   /** An earlier entry of the run, the assistant or another program may have made its file since. */
-  async #generateUnlessDone(entry: MediaEntry): Promise<boolean> {
-    const sectionId = entry.kind === "narration" ? sectionIdOf(entry) : null;
-    const generate = () => (sectionId === null ? this.generate(entry.id) : this.#narrate(sectionId));
+  async #generateUnlessDone(id: string): Promise<boolean> {
+    const sectionId = sectionIdOf(id);
+    const generate = () => (sectionId === null ? this.generate(id) : this.#narrate(sectionId));
     // One that is under way could end unseen while the files are read.
-    if (this.#generations.has(entry.id) || this.script.state.some((id) => id === sectionId))
-      return generate();
+    if (this.#generations.has(id) || this.script.state.some((one) => one === sectionId)) return generate();
 
     const { board, script } = await this.#readStored();
     await this.#loadFiles();
     const path =
       sectionId === null
-        ? findMedia(board, entry.id)?.asset.path
-        : asNarrated(script).sections.find(({ id }) => id === sectionId)?.audio;
+        ? findMedia(board, id)?.asset.path
+        : asNarrated(script).sections.find((section) => section.id === sectionId)?.audio;
     return this.#exists(path) || generate();
   }
 

@@ -5,6 +5,7 @@ import { offerToFitFilm } from "../../assistant/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import type { SyncedRecord } from "../../shell/workspace/index.ts";
 import { Store } from "../../store.ts";
+import { narrationId, noteFinished, noteUnfinished } from "../../unfinished.ts";
 import { newId, onePerRecord } from "../work.ts";
 import { recastScript, type Recast } from "./model/recast.ts";
 import { removeSection } from "./model/recording.ts";
@@ -52,16 +53,19 @@ export class ScriptWork extends Store<readonly string[]> {
   async #narrateAll(changed: string, speakerId: string, narrate: readonly string[]): Promise<void> {
     if (narrate.length === 0) return void toast.success(changed);
     const notice = { id: `recast:${speakerId}` };
+    noteUnfinished(this.slug, narrate.map(narrationId));
     for (const [done, sectionId] of narrate.entries()) {
       toast.loading(`Making narration ${done + 1} of ${narrate.length}`, notice);
       try {
         if (!(await this.#narrate(sectionId))) return toast.dismiss(notice.id);
       } catch (error) {
+        noteFinished(this.slug, narrate.map(narrationId)); // told at once
         return void toast.error(
           `Narration stopped after ${done} of ${narrate.length}: ${ipcErrorMessage(error)}`,
           notice,
         );
       }
+      noteFinished(this.slug, [narrationId(sectionId)]);
     }
     toast.success(`${changed}. Narration made for ${plural(narrate.length, "section")}.`, notice);
   }

@@ -29,6 +29,7 @@ export function useWorkspace() {
     ...useStore(workspace),
     ...{ setActiveVideo, createVideo, approveStage, setTab, setCreateDialogOpen, refresh, onChange },
     reloadReviews: workspace.reloadReviews,
+    records: workspace.records,
   };
 }
 

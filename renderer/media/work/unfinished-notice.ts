@@ -1,0 +1,37 @@
+import { useEffect, useEffectEvent } from "react";
+import { plural } from "../../../src/shared/base/plural.ts";
+import { scriptWorkFor } from "../../planning/index.ts";
+import { toast, toastError } from "../../shell/kit/index.ts";
+import { scriptFile, storyboardFile, useWorkspace } from "../../shell/workspace/index.ts";
+import { takeUnfinished } from "../../unfinished.ts";
+import { mediaWorkFor, unfinishedNotice } from "./media-work.ts";
+
+/** Tells whoever opens the workspace what an earlier page has left ungenerated, and offers to go on with it. */
+export function useUnfinishedNotice(): void {
+  const { videos, loaded, records } = useWorkspace();
+
+  const goOn = async (slug: string, ids: readonly string[]) => {
+    const script = scriptWorkFor(records.find(scriptFile(slug)), slug);
+    const work = mediaWorkFor(slug, records.find(storyboardFile(slug)), script);
+    await work.load();
+    await work.generateEntries(ids);
+  };
+
+  const tell = useEffectEvent(() =>
+    takeUnfinished().flatMap(([slug, ids]) => {
+      const video = videos.find((one) => one.slug === slug);
+      if (!video) return [];
+      return toast(`Generating for “${video.title}” was interrupted`, {
+        id: unfinishedNotice(slug),
+        description: `${plural(ids.length, "item")} left.`,
+        duration: Infinity,
+        action: { label: "Continue", onClick: () => void goOn(slug, ids).catch(toastError) },
+      });
+    }),
+  );
+  useEffect(() => {
+    if (!loaded) return undefined;
+    const notices = tell();
+    return () => notices.forEach(toast.dismiss);
+  }, [loaded]);
+}
