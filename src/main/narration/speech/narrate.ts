@@ -12,6 +12,7 @@ import {
   type Workspace,
 } from "../../workspace/index.ts";
 import { newFinalFiles } from "../session/files.ts";
+import { beforeQuitting } from "../session/jobs.ts";
 import { detachTake } from "../session/session.ts";
 import { MP3, requireAudio, speechJson, type Sparse } from "./client.ts";
 
@@ -32,7 +33,10 @@ interface Speech {
 const speaking = new JoinedTasks<Speech>();
 
 /** Has a section spoken by its speaker's voice, in place of its earlier narration. Returns the saved script. */
-export async function narrateSection(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
+export const narrateSection = (workspace: Workspace, slug: string, sectionId: string): Promise<Script> =>
+  beforeQuitting(narrate(workspace, slug, sectionId));
+
+async function narrate(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
   const { section, voiceId } = voicedSection(workspace.getScript(slug), sectionId);
   const request = JSON.stringify([workspace.root, slug, sectionId, voiceId, section.text]);
   const { bytes, alignment } = await speaking.run(request, () => textToSpeech(voiceId, section.text));
