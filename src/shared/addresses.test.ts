@@ -20,6 +20,13 @@ test.each([
   expect(ownAddress(atVersion(atVersion(expected, 2), 13))).toBe(own);
 });
 
+test("an address that a component has put into another one counts by itself", () => {
+  const [folder, file] = ["components/", "assets/a.png"].map((path) =>
+    loadable(`qx-media://1/${path}`, stage),
+  );
+  expect(ownAddress(folder! + file!)).toBe("qx-media://1/assets/a.png");
+});
+
 test("leaves alone what is no address of the app, and every address outside its pages", () => {
   for (const other of [
     "https://example.com/~qx-media/a",

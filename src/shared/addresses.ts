@@ -14,7 +14,12 @@
  */
 
 const OWN = /^(qx-[a-z]+):\/\/(.*)$/s;
-const LOADABLE = /^http:\/\/(media|stage-\d+)-[a-z0-9]+\.localhost\/(?:~(qx-[a-z]+)(?:\.\d+)?\/)?(.*)$/s;
+/**
+ * Of an address that ends in another one, the last counts: a component may put `staticFile("assets/")` in place of the
+ * "../assets/" in an imported style, whose addresses are whole already.
+ */
+const LOADABLE =
+  /^(?:http:[^?#]*\/)?http:\/\/(media|stage-\d+)-[a-z0-9]+\.localhost\/(?:~(qx-[a-z]+)(?:\.\d+)?\/)?(.*)$/s;
 const HOST = /^(app|media|stage-\d+)-([a-z0-9]+)\.localhost$/;
 
 /** The part of a page's `location` that says where it may load from. */
