@@ -1,4 +1,5 @@
 import { classes } from "../dom/classes.ts";
+import { Tooltip } from "../overlays/tooltip.tsx";
 import { NumberField } from "./number-field.tsx";
 import { TextField } from "./text-field.tsx";
 
@@ -20,6 +21,8 @@ export interface ColorFieldProps {
 /** A colour as a swatch with the system's chooser, as text, and its opacity where the text has one. */
 export function ColorField({ value, onChange, disabled, label }: ColorFieldProps) {
   const valid = isHexColour(value);
+  // A component also takes names and functions, such as "red".
+  const isNone = value !== "" && !CSS.supports("color", value);
   const alpha = valid && value.length === 9 ? value.slice(7) : undefined;
   return (
     <div className="flex w-full items-center gap-1.5">
@@ -39,9 +42,19 @@ export function ColorField({ value, onChange, disabled, label }: ColorFieldProps
           className="absolute inset-0 size-full opacity-0"
         />
       </span>
-      <div className="min-w-0 flex-1">
-        <TextField live mono label={label} value={value} onChange={onChange} disabled={disabled} />
-      </div>
+      <Tooltip content={isNone && "This isn't a colour"} side="bottom">
+        <div className="min-w-0 flex-1">
+          <TextField
+            live
+            mono
+            label={label}
+            value={value}
+            onChange={onChange}
+            disabled={disabled}
+            invalid={isNone}
+          />
+        </div>
+      </Tooltip>
       {alpha !== undefined && (
         <div className="w-17 shrink-0">
           <NumberField

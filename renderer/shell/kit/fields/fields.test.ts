@@ -257,14 +257,19 @@ test("a colour is edited as text, as a swatch and by its opacity", async () => {
   await chooser.fill("#102030");
   expect((await reported(page)).at(-1)).toBe("#102030FF");
 
-  for (const [text, start] of [
-    ["#abc", "#aabbcc"],
-    ["red", "#000000"],
+  for (const [text, start, invalid] of [
+    ["#abc", "#aabbcc", null],
+    ["red", "#000000", null],
+    ["ff8800", "#000000", "true"],
   ] as const) {
     await colour(text);
+    const field = page.getByRole("textbox", { name: "Fill", exact: true });
+    expect(await field.getAttribute("aria-invalid")).toBe(invalid);
     expect(await chooser.inputValue()).toBe(start);
     expect(await opacity.count()).toBe(0);
   }
+  await page.getByRole("textbox", { name: "Fill", exact: true }).hover();
+  await page.getByRole("tooltip", { name: "This isn't a colour" }).waitFor();
 });
 
 test("a click on the chosen option reports it again", async () => {

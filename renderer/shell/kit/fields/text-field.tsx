@@ -13,10 +13,11 @@ export interface TextFieldProps {
   /** The accessible name. */
   label: string;
   placeholder?: string;
+  invalid?: boolean;
 }
 
 /** One line: Enter leaves the field, Escape puts the old text back. */
-export function TextField({ label, mono, placeholder, ...options }: TextFieldProps) {
+export function TextField({ label, mono, placeholder, invalid, ...options }: TextFieldProps) {
   const { revert, ...input } = useTextInput(options);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
@@ -28,6 +29,7 @@ export function TextField({ label, mono, placeholder, ...options }: TextFieldPro
       {...input}
       type="text"
       aria-label={label}
+      aria-invalid={invalid || undefined}
       placeholder={placeholder}
       spellCheck={false}
       onKeyDown={onKeyDown}
@@ -36,7 +38,7 @@ export function TextField({ label, mono, placeholder, ...options }: TextFieldPro
   );
 }
 
-export type TextAreaFieldProps = Omit<TextFieldProps, "mono" | "placeholder">;
+export type TextAreaFieldProps = Omit<TextFieldProps, "mono" | "placeholder" | "invalid">;
 
 /** Several lines, growing with the text up to a point. Escape puts the old text back. */
 export function TextAreaField({ label, ...options }: TextAreaFieldProps) {
