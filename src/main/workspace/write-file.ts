@@ -13,6 +13,7 @@ import { META_DIR, realPath } from "./paths.ts";
  * and the mode stays. Synchronous, so that nothing comes between reading a document and writing it back.
  */
 export function writeFile(file: string, data: string | Uint8Array): void {
+  note(file, false);
   const real = realPath(file);
   // It would create a file wherever the link's author chose.
   if (isLink(real))

@@ -95,6 +95,7 @@ test("of files that had taken each other's names, an update loses no text", () =
     ["old", false, ""],
     ["title", true, "first"],
   ]);
+  expect(db!.undoSteps().flatMap(({ paths }) => paths.toSorted())).toEqual(["film", "new", "title"]);
   db!.close();
 });
 

@@ -156,6 +156,15 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
       );
     `,
   },
+  // What a change had replaced was noted only once the user kept it. Now it is noted when it goes.
+  {
+    version: 12,
+    sql: `
+      INSERT INTO undone (step, kind, path, baseline_exists, conversation_id, created_at, baseline)
+        SELECT 'under review', 'keep', path, 1, conversation_id, strftime('%Y-%m-%dT%H:%M:%fZ', 'now'), baseline
+        FROM pending_reviews WHERE baseline <> '';
+    `,
+  },
 ];
 
 function renameStage(old: string): string {

@@ -9,7 +9,7 @@ import { startRendering } from "../../../render/index.ts";
 import { signedIn } from "../../../service/testing/signed-in.ts";
 import { metaPath, type Workspace } from "../../../workspace/index.ts";
 import { listReviews } from "../../reviews/reviews.ts";
-import { undoReview } from "../../reviews/undo.ts";
+import { undoReview, undoSteps } from "../../reviews/undo.ts";
 import { toolsOf } from "../../testing/tools.ts";
 import { conceptDuration } from "./concepts.ts";
 
@@ -116,6 +116,9 @@ test("narration skips what has no voice, and goes on after a failure", async () 
 
   const transcribed = await call("transcribe_recording", { path: "assets/audio/demo-b.mp3" });
   expect(transcribed).toMatchObject({ ok: true, sections: 1, durationSeconds: expect.any(Number) });
+  // The narration was the assistant's, but the words weren't.
+  const [replaced] = workspace.db.undoneFiles(undoSteps(workspace).at(-1)!.id);
+  expect(JSON.parse(replaced!.baseline).sections).toMatchObject([{ text: "Hello." }]);
   expect((await call("generate_narration")).message).toBe("Nothing needed narrating.");
 });
 
