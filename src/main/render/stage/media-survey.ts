@@ -16,8 +16,8 @@ export interface SurveyedMedia {
  */
 export class MediaSurvey {
   readonly parts: SurveyPart[] = [];
-  /** Set when the frames couldn't be drawn. Another try may wait as long for them. */
-  hasFailed = false;
+  /** How often frames of it couldn't be drawn. */
+  failures = 0;
   readonly #end: number;
   #next: number;
 
@@ -28,6 +28,14 @@ export class MediaSurvey {
 
   get isComplete(): boolean {
     return this.#next >= this.#end;
+  }
+
+  /**
+   * Whether another try would most likely fail, too. A page may end once for no reason of the frames, but what never gets
+   * ready is waited for each time.
+   */
+  get isHopeless(): boolean {
+    return !this.isComplete && this.failures > 1;
   }
 
   /** Surveys the next part in a window that has the video loaded. */

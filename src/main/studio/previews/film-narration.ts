@@ -29,7 +29,7 @@ export async function findOutdatedNarration(
       prepareClip(workspace.root, video, placement, latestAssets, true),
     );
     const isPointless = () =>
-      workspace.closed || signal?.aborted || clips.some(({ survey }) => survey.hasFailed);
+      workspace.closed || signal?.aborted || clips.some(({ survey }) => survey.isHopeless);
     if (isWaitedFor) await surveyAll(workspace.root, video, clips, isPointless);
     for (const clip of clips) {
       while (!clip.survey.isComplete) {
