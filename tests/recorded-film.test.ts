@@ -10,6 +10,8 @@ import { say } from "./harness/say.ts";
 const FORMAT = { id: "small", aspectRatio: "16:9", width: 480, height: 270 };
 /** The pitches of three sentences in a recording, a second each with a second of silence behind it. */
 const SENTENCES = [300, 500, 700];
+/** What the user attaches to a further section, and then in its place. */
+const OWN = [900, 1100];
 
 test("a film that is cut from a recording says what its script says", async () => {
   await using app = await startOstrel({ pages: PLAIN_PAGE });
@@ -17,7 +19,10 @@ test("a film that is cut from a recording says what its script says", async () =
   const page = await app.window();
   const pause = Buffer.alloc(2 * SAMPLE_RATE);
   const recording = wav(Buffer.concat(SENTENCES.flatMap((hertz) => [tone(hertz, 1), pause])));
-  const folder = app.folder("Films", { "assets/audio/me.wav": recording });
+  const folder = app.folder("Films", {
+    "assets/audio/me.wav": recording,
+    "assets/audio/bed.wav": wav(tone(150, 3)),
+  });
   await page.evaluate(
     async ([root, format]) => {
       await window.api.workspace.open(root);
@@ -43,7 +48,7 @@ test("a film that is cut from a recording says what its script says", async () =
     const level = soundOf(file);
     const { durationInFrames, fps } = (await page.evaluate(() => window.api.videos.list()))[0]!;
     return Array.from({ length: Math.round(durationInFrames / fps) }, (_, second) =>
-      SENTENCES.filter((hertz) => level(hertz, second + 0.3) > 0.05),
+      [...SENTENCES, ...OWN].filter((hertz) => level(hertz, second + 0.3) > 0.05),
     );
   };
 
@@ -68,7 +73,37 @@ test("a film that is cut from a recording says what its script says", async () =
   expect(await problem()).toBeNull();
   expect(await exported("after.mp4")).toEqual([[300], [700]]);
 
+  // Music plays, and a sound of the user's own is added and then replaced by another.
+  await page.evaluate(async () => {
+    const { videos } = window.api;
+    const script = await videos.getScript("talk");
+    const { speakerId } = script.sections[0]!;
+    script.sections.push({ id: "end", speakerId, text: "Goodbye." });
+    await videos.saveScript("talk", script);
+    const music = {
+      id: "bed",
+      kind: "music",
+      title: "Bed",
+      detail: "",
+      path: "assets/audio/bed.wav",
+    } as const;
+    await videos.saveStoryboard("talk", { ...(await videos.getStoryboard("talk")), media: [music] });
+  });
+  for (const [index, message] of [
+    "The film lacks “Goodbye.”",
+    "The film still has the earlier “Goodbye.”",
+  ].entries()) {
+    const own = path.join(app.home, `own-${index}.wav`);
+    fs.writeFileSync(own, wav(tone(OWN[index]!, 1)));
+    app.answerDialogs([own]);
+    await page.evaluate(() => window.api.media.attachNarration("talk", "end"));
+    const found = await problem();
+    expect(found?.message).toBe(message);
+    await say(page, found!.request!, "talk");
+    expect(await problem()).toBeNull();
+  }
+
   // Only cuts that hold at any frame rate keep the deleted sentence out.
   await page.evaluate(() => window.api.videos.updateSettings("talk", { fps: 10 }));
-  expect(await exported("slower.mp4")).toEqual([[300], [700]]);
+  expect(await exported("slower.mp4")).toEqual([[300], [700], [1100]]);
 });

@@ -5,6 +5,7 @@ import { loudnessOf, parseLoudnorm, type LoudnessMeasurement } from "../../../sh
 import { probeMedia, type ProbeSummary } from "../../background/video-io/index.ts";
 import { runFfmpeg } from "../../render/ffmpeg/index.ts";
 import { toRel } from "../../workspace/index.ts";
+import { noteEdit } from "../sounds.ts";
 import { buildOperation } from "./commands/index.ts";
 import { measureArgs } from "./commands/sound.ts";
 import { assertWhole, needAudio, resolveInputs, type ResolvedInput } from "./inputs.ts";
@@ -63,7 +64,11 @@ export const runMediaOperation = ({
       if (!isFolder && stderr.includes("Output file is empty")) throw new OperationError(NOTHING_WRITTEN);
     });
     const rel = toRel(root, made);
-    if (!isFolder) return { path: rel, info: await probeMedia(made) };
+    if (!isFolder) {
+      const result = { path: rel, info: await probeMedia(made) };
+      noteEdit(root, result, inputs);
+      return result;
+    }
     return {
       path: rel,
       files: fs

@@ -20,6 +20,7 @@ import { probeDurationSeconds } from "../../render/ffmpeg/index.ts";
 import { resolveInside, writeUnasked, type Workspace } from "../../workspace/index.ts";
 import { isShown } from "../generated-files.ts";
 import { itemOn, sceneOn } from "../places.ts";
+import { noteOrigin } from "../sounds.ts";
 
 export interface InVideo {
   workspace: Workspace;
@@ -117,6 +118,8 @@ export async function attachNarrationFile({
   delete section.transcript;
   delete section.spoken;
   workspace.saveScript(slug, script);
+  const words = { text: section.text, start: 0, end: seconds ?? 0 };
+  noteOrigin(workspace.root, file!.path, { section: { video: slug, id: sectionId, words } });
   return script;
 }
 

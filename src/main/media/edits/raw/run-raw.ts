@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { probeMedia, type ProbeSummary } from "../../../background/video-io/index.ts";
 import { inputArgs, runFfmpeg } from "../../../render/ffmpeg/index.ts";
+import { noteEdit } from "../../sounds.ts";
 import { assertWhole, resolveInputs } from "../inputs.ts";
 import { runJob } from "../jobs.ts";
 import { OperationError } from "../operation-error.ts";
@@ -72,7 +73,9 @@ export const runRawFfmpeg = ({
       for (const written of writtenFiles(scratch, root, named))
         await addFile(written, path.join(scratch, written));
     });
-    return { path: rel, info: await probeMedia(made) };
+    const result = { path: rel, info: await probeMedia(made) };
+    noteEdit(root, result, sources);
+    return result;
   });
 
 const subtitleFiles = ({ name, options }: GraphFilter): string[] =>

@@ -1,0 +1,29 @@
+import fs from "node:fs";
+import { afterAll, expect, test } from "vitest";
+import { mediaOperationSchema } from "../../shared/media/edit-requests.ts";
+import { runMediaOperation, runRawFfmpeg, soundOrigin } from "./index.ts";
+import { folderOfSources } from "./testing/sources.ts";
+
+const VOICE = "assets/voice.wav";
+const root = await folderOfSources({ "voice.wav": ["sine=440:d=2[a]"] });
+afterAll(() => fs.rmSync(root, { recursive: true }));
+
+const edit = (op: object) => () =>
+  runMediaOperation({ root, op: mediaOperationSchema.parse({ input: VOICE, ...op }) });
+const run = () =>
+  runRawFfmpeg({
+    root,
+    inputs: [VOICE],
+    args: ["-af", "highpass=f=80"],
+    output: "assets/low.mp3",
+    addFile: () => Promise.resolve(),
+  });
+
+test.each([
+  ["cleaned", edit({ operation: "audio_clean", gainDb: 3 }), true],
+  ["cut", edit({ operation: "trim", start: 0.5 }), false],
+  ["filtered", run, true],
+])("a sound that was %s is known to be made from another", async (_, make, isWhole) => {
+  const { path } = await make();
+  expect(soundOrigin(root, path)).toEqual({ sources: [{ file: VOICE, isWhole }] });
+});
