@@ -185,7 +185,13 @@ test("a conversation is saved as a whole or not at all", () => {
   ]);
   const twice = [says("1", "a"), says("1", "b")];
   expect(() => db!.saveConversation({ id: "c", video: null, model: null, messages: twice })).toThrow();
-  expect(db!.loadMessages("c").map((message) => message.id)).toEqual(["9", "2"]);
+  const ids = () => db!.loadMessages("c").map((message) => message.id);
+  expect(ids()).toEqual(["9", "2"]);
+  const grown = [...db!.loadMessages("c"), says("3", "More")];
+  for (const messages of [grown, grown, grown.slice(0, 1)]) {
+    db!.saveConversation({ id: "c", video: null, model: null, messages });
+    expect(ids()).toEqual(messages.map((message) => message.id));
+  }
 });
 
 test("deleting a conversation takes what hangs on it, and leaves the reviews that it opened", () => {

@@ -50,7 +50,10 @@ export class WorkspaceDb extends DatabaseFile {
     `);
   }
 
-  /** Replaces all messages of the conversation. A null video keeps the stored one, and the title stays. */
+  /**
+   * Replaces all messages of the conversation. A null video keeps the stored one, and the title stays. Rows before the first
+   * changed message stay as they are: a conversation may hold megabytes, and changes at its end.
+   */
   saveConversation(conversation: {
     id: string;
     video: string | null;
@@ -59,6 +62,7 @@ export class WorkspaceDb extends DatabaseFile {
   }): void {
     const { id, video, model, messages } = conversation;
     const now = timestamp();
+    const bodies = messages.map((message) => JSON.stringify(message));
     this.transaction(() => {
       this.run(
         `INSERT INTO conversations (id, title, video, model, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?)
@@ -71,19 +75,28 @@ export class WorkspaceDb extends DatabaseFile {
         now,
         now,
       );
-      this.run("DELETE FROM messages WHERE conversation_id = ?", id);
+      const stored = this.bodies(id);
+      const changed = bodies.findIndex((body, position) => body !== stored[position]);
+      const kept = changed < 0 ? bodies.length : changed;
+      this.run("DELETE FROM messages WHERE conversation_id = ? AND position >= ?", id, kept);
       const insert = this.db.prepare(
         "INSERT INTO messages (id, conversation_id, position, role, body, created_at) VALUES (?, ?, ?, ?, ?, ?)",
       );
-      for (const [position, message] of messages.entries()) {
-        insert.run(message.id, id, position, message.role, JSON.stringify(message), now);
+      for (const [position, body] of bodies.entries()) {
+        if (position < kept) continue;
+        const { id: messageId, role } = messages[position]!;
+        insert.run(messageId, id, position, role, body, now);
       }
     });
   }
 
   loadMessages(conversationId: string): ChatMessage[] {
+    return this.bodies(conversationId).map((body) => JSON.parse(body) as ChatMessage);
+  }
+
+  private bodies(conversationId: string): string[] {
     const sql = "SELECT body FROM messages WHERE conversation_id = ? ORDER BY position";
-    return this.all<{ body: string }>(sql, conversationId).map((row) => JSON.parse(row.body) as ChatMessage);
+    return this.all<{ body: string }>(sql, conversationId).map(({ body }) => body);
   }
 
   /** Its file snapshots and open reviews stay: they belong to the files. */
