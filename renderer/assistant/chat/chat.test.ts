@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { NextStep } from "../../../src/shared/assistant/chat.ts";
 import { openChat } from "../testing/open-chat.ts";
-import { message, says, text } from "../testing/script.ts";
+import { call, message, says, text } from "../testing/script.ts";
 
 test("next steps are asked once for a reply, and kept over a restart", async () => {
   const messages = [message("user", text("Hello")), message("assistant", text("An old reply"))];
@@ -45,13 +45,20 @@ test("next steps are asked once for a reply, and kept over a restart", async () 
   ]);
 });
 
-test("a prompt that the app was closed on is sent again with a click", async () => {
-  const { panel, nextTurn } = await openChat([message("user", text("Write the script"))]);
+test("work that the app was closed on goes on with a click, from what was done", async () => {
+  const asked = message("user", text("Write the script"));
+  const written = call("write_file", { path: "videos/trip/script.json" });
+  const half = { ...message("assistant", written, text("Now the")), metadata: { unfinished: true } };
+  const { page, panel, nextTurn } = await openChat([asked, half]);
   const again = panel.getByRole("button", { name: "Try again" });
   await again.click();
   const turn = await nextTurn();
-  expect(turn.request.messages.map(({ parts }) => parts)).toEqual([[text("Write the script")]]);
-  await turn.end(...says("Written."));
+  expect(turn.request.messages.map(({ parts }) => parts)).toEqual([asked.parts, [written]]);
+  // It ends again before it has said anything.
+  await turn.write({ type: "start", messageMetadata: { unfinished: true } }, { type: "start-step" });
+  await page.bridge.push(`chat:end:${turn.request.streamId}`, null);
+  await again.click();
+  await (await nextTurn()).end({ type: "start-step" }, ...says("Written."));
   await panel.getByText("Written.").waitFor();
   expect(await again.count()).toBe(0);
 });

@@ -28,7 +28,7 @@ interface MessageListProps {
 
 export function MessageList({ conversation, editing, onEdit, onOpenMenu }: MessageListProps) {
   const messages = useStore(conversation.transcript);
-  const { status, error } = useStore(conversation);
+  const { status, error, isCutShort } = useStore(conversation);
   const [heldBack] = useState(Math.max(0, messages.length - FIRST_DRAWN));
   const first = useDeferredValue(0, heldBack);
   const busy = status !== "ready";
@@ -59,8 +59,7 @@ export function MessageList({ conversation, editing, onEdit, onOpenMenu }: Messa
       })}
       {busy && quietWhileBusy(messages) && <Shimmer>Working…</Shimmer>}
       {error && <AssistantErrorLine report={error} onRetry={conversation.retryLast} />}
-      {/* The app was closed, or the user stopped, before the reply began. */}
-      {!busy && !error && messages.at(-1)?.role === "user" && (
+      {isCutShort && !error && (
         <div className="flex items-center justify-between text-sm text-muted">
           {STOPPED_TEXT}
           <Button size="sm" onClick={conversation.retryLast}>

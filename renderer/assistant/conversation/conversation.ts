@@ -53,6 +53,8 @@ export interface ConversationState {
   error: ErrorReport | null;
   /** The last message's id, if that is the assistant's and no turn runs. */
   replyId: string | null;
+  /** The last prompt has no reply, or only a part of one: the turn was stopped, or the app was closed. */
+  isCutShort: boolean;
   /** The reply has ended here and without an error, and wasn't just loaded. */
   justFinished: boolean;
 }
@@ -351,7 +353,8 @@ export class Conversation extends Store<ConversationState> {
   #resume(): boolean {
     const { messages } = this;
     if (this.#answers.size === 0 || !isStepAnswered(messages)) return false;
-    this.#start(messages.slice(0, -1), messages.at(-1)!);
+    const reply = messages.at(-1)!;
+    this.#start(messages.slice(0, -1), { ...reply, metadata: { ...reply.metadata, unfinished: true } });
     return true;
   }
 
@@ -377,6 +380,7 @@ export class Conversation extends Store<ConversationState> {
       status: "submitted",
       waitsFor: null,
       replyId: null,
+      isCutShort: false,
       error: null,
       justFinished: false,
       paused: false,
@@ -422,13 +426,15 @@ export class Conversation extends Store<ConversationState> {
   }
 }
 
-function atRest(messages: ChatMessage[]): Pick<ConversationState, "status" | "waitsFor" | "replyId"> {
+function atRest(messages: ChatMessage[]) {
   const last = messages.at(-1);
+  const waitsFor = pendingQuestion(messages) ? "question" : pendingDeletion(messages) ? "deletion" : null;
   return {
     status: "ready",
-    waitsFor: pendingQuestion(messages) ? "question" : pendingDeletion(messages) ? "deletion" : null,
+    waitsFor,
     replyId: last?.role === "assistant" ? last.id : null,
-  };
+    isCutShort: !waitsFor && (last?.role === "user" || last?.metadata?.unfinished === true),
+  } satisfies Partial<ConversationState>;
 }
 
 const userMessage = (parts: Part[], metadata?: ChatMessage["metadata"]): ChatMessage => ({

@@ -37,7 +37,7 @@ export async function openChat(messages: ChatMessage[] = [], options: OpenPageOp
         for (const chunk of chunks) await page.bridge.push(`chat:chunk:${request.streamId}`, chunk);
       };
       const end = async (...chunks: ChatChunk[]) => {
-        await write(...chunks, { type: "finish" });
+        await write(...chunks, { type: "finish", messageMetadata: { unfinished: false } });
         await page.bridge.push(`chat:end:${request.streamId}`, null);
       };
       return { request, write, end };

@@ -72,6 +72,7 @@ export async function runPasses(
     const chunks = pass.toUIMessageStream({
       sendStart: reminders === 0,
       sendFinish: false,
+      messageMetadata: ({ part }) => (part.type === "start" ? { unfinished: true } : undefined),
       onError: describeError,
     });
     for await (const chunk of chunks) writer.write(chunk);
