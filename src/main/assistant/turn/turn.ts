@@ -48,6 +48,7 @@ async function prepare(turn: Turn): Promise<ModelInput> {
   const tools = createTools({
     workspace,
     conversationId: request.conversationId,
+    video: request.video,
     readFiles,
     onChanged: (paths) => workspace.closed || page.filesChanged(paths),
     onPlanChanged: page.planChanged,
