@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { api } from "../../../api.ts";
 import { AssistantPanel } from "../../../assistant/assistant-panel.tsx";
-import { offerToFitFilm, showOutdatedFilm } from "../../../assistant/index.ts";
 import { ComponentPlayer, SplitPane, toast } from "../../kit/index.ts";
 import { ComponentPreview } from "../../../studio/index.ts";
 import { useUnfinishedNotice } from "../../../media/index.ts";
@@ -15,17 +14,6 @@ const playComponent = (path: string) => <ComponentPreview componentPath={path} s
 export function WorkspaceShell() {
   useUnfinishedNotice();
   useEffect(() => api.workspace.onImportFailed((message) => void toast.error(message)), []);
-  useEffect(
-    () =>
-      api.narration.onProgress(({ slug, job, state }) => {
-        if (job === "commit" && state === "done") void offerToFitFilm(slug);
-      }),
-    [],
-  );
-  useEffect(
-    () => api.render.onOutdatedNarration(({ video, problem }) => showOutdatedFilm(video, problem)),
-    [],
-  );
   return (
     <ComponentPlayer value={playComponent}>
       <div className="flex h-full flex-col">
