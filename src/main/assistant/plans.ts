@@ -169,6 +169,10 @@ export const cancelPlanByUser = (plan: Plan, now = timestamp()): Plan =>
 export const closeFinishedPlan = (plan: Plan | null, now = timestamp()): Plan | null =>
   plan && plan.status !== "active" && !plan.dismissedAt ? { ...plan, dismissedAt: now } : null;
 
+/** Takes up a plan that was stopped, once the user has the same prompt go on; else null. */
+export const resumePlan = (plan: Plan | null, promptId: string | undefined): Plan | null =>
+  plan?.interrupted && plan.interrupted === promptId ? { ...plan, interrupted: undefined } : null;
+
 interface PassEnd {
   lastStepTools: readonly string[];
   awaitingApproval: boolean;

@@ -25,8 +25,8 @@ export interface Plan {
   status: PlanStatus;
   steps: PlanStep[];
   cancelledByUser?: boolean;
-  /** A turn was stopped during it, and the plan hasn't been worked on since. */
-  interrupted?: boolean;
+  /** A turn was stopped during it, and the plan hasn't been worked on since: the id of that turn's prompt, if known. */
+  interrupted?: string | true;
   dismissedAt?: string;
   createdAt: string;
   updatedAt: string;

@@ -3,7 +3,7 @@ import type { ChatChunk, ChatMessage, ChatStartRequest } from "../../../shared/a
 import type { Plan } from "../../../shared/assistant/plans.ts";
 import { errorText } from "../../../shared/base/errors.ts";
 import type { Workspace } from "../../workspace/index.ts";
-import { closeFinishedPlan } from "../plans.ts";
+import { closeFinishedPlan, resumePlan } from "../plans.ts";
 import { latestUserText } from "../texts.ts";
 
 /** What a turn tells the page that started it. */
@@ -56,10 +56,12 @@ export function startChat(
   const store = (messages: ChatMessage[]) =>
     workspace.db.saveConversation({ id, video: request.video ?? null, model: tier, messages });
   store(messages);
-  const closed = latestUserText(messages) && closeFinishedPlan(workspace.db.getPlan(id));
-  if (closed) {
-    workspace.db.savePlan(closed);
-    page.planChanged(closed);
+  const plan = workspace.db.getPlan(id);
+  const changed =
+    (latestUserText(messages) && closeFinishedPlan(plan)) || resumePlan(plan, promptIdOf(messages));
+  if (changed) {
+    workspace.db.savePlan(changed);
+    page.planChanged(changed);
   }
 
   const key = keyOf(workspace, id);
@@ -95,8 +97,11 @@ async function run(turn: Turn): Promise<void> {
 
 function interruptPlan({ workspace, request }: Turn): void {
   const plan = workspace.closed ? null : workspace.db.getPlan(request.conversationId);
-  if (plan?.status === "active") workspace.db.savePlan({ ...plan, interrupted: true });
+  if (plan?.status !== "active" || plan.interrupted) return;
+  workspace.db.savePlan({ ...plan, interrupted: promptIdOf(request.messages) ?? true });
 }
+
+const promptIdOf = (messages: readonly ChatMessage[]) => messages.findLast(({ role }) => role === "user")?.id;
 
 /** Resolves when the turns have saved what they had, and ended. */
 async function abortTurns(isMeant: (turn: RunningTurn) => boolean): Promise<void> {

@@ -204,11 +204,21 @@ test("after a stop the plan is left alone, until it is worked on again", async (
   const finishedStep = { metadata: { unfinished: true }, parts: [{}, { output: {} }] };
   await expect.poll(() => workspace.db.loadMessages("chat")[1]).toMatchObject(finishedStep);
   await abortChat(stopped.streamId);
-  await stopped.ended;
+  const { saved } = await stopped.ended;
+  const stoppedText = "The user stopped this work. Go on with it only if they ask you to.";
 
   service.scriptTurn(reply("Blue."));
   await hello();
-  expect(prompt()[1].content).toContain("The user stopped this work. Go on with it only if they ask you to.");
+  expect(prompt()[1].content).toContain(stoppedText);
+
+  // The same prompt is tried again.
+  service.scriptTurn(silence);
+  const retried = startTurn(workspace, saved);
+  await expect.poll(() => service.turnRequests.length).toBe(4);
+  expect(prompt()[1].content).not.toContain(stoppedText);
+  await abortChat(retried.streamId);
+  await retried.ended;
+
   const steps = [{ id: "s1", status: "in_progress" }];
   service.scriptTurn(
     reply(toolCall("update_plan", { steps })),
@@ -217,7 +227,7 @@ test("after a stop the plan is left alone, until it is worked on again", async (
     reply("Three."),
   );
   await hello();
-  expect(service.turnRequests).toHaveLength(7);
+  expect(service.turnRequests).toHaveLength(8);
   expect(prompt().at(-1).content[0].text).toContain("System reminder");
 });
 
