@@ -110,6 +110,7 @@ function prepareToQuit(
   { desktop: { app, windows }, workspaces }: Shell,
   hooks: readonly LifecycleHooks[],
 ): void {
+  app.onQuitAsked(() => workspaces.mayLeave(windows.all()));
   app.onQuit(async () => {
     cancelRender();
     await Promise.all([runHooks(hooks, "quit"), renderEnded()]);

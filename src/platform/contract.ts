@@ -62,6 +62,8 @@ export interface App {
   onOpenUrl(listener: (url: string) => void): Unsubscribe;
   /** Makes the app this person's program for links such as "ostrel://…"; they arrive through `onOpenUrl`. */
   handleLinks(scheme: string): Promise<void>;
+  /** Asked before the app quits, in whatever way: with `false` it goes on. A second signal from the system insists. */
+  onQuitAsked(mayQuit: () => Promise<boolean>): Unsubscribe;
   /** Handlers run at once and are awaited, a few seconds or `limitMs` at most; then windows and children end. */
   onQuit(handler: () => void | Promise<void>, limitMs?: number): Unsubscribe;
   quit(options?: { relaunch?: boolean }): Promise<void>;
@@ -128,6 +130,8 @@ export interface AppWindow {
   focus(): void;
   /** Lets the page finish its waiting requests, then closes. Resolves when the window has gone. */
   close(): Promise<void>;
+  /** Closes as the window's own button does: its page may hold it open. */
+  leave(): void;
   reload(): void;
   /** Resolves once the page has loaded, also when it has long since. Rejects when the window closes first. */
   whenLoaded(): Promise<void>;
@@ -135,8 +139,9 @@ export interface AppWindow {
   send(channel: string, payload?: unknown): void;
   /** Runs a script in the page, for tests and tools. */
   evaluate<Result>(script: string): Promise<Result>;
+  /** With "held" the person wanted to close it, and its page has prevented "beforeunload". */
   on(
-    event: "focus" | "blur" | "close" | "closed" | "loaded" | "page-gone" | "bounds",
+    event: "focus" | "blur" | "held" | "close" | "closed" | "loaded" | "page-gone" | "bounds",
     listener: () => void,
   ): Unsubscribe;
   /** Links that want a window or another page: both are stopped, and the listener gets the address. */

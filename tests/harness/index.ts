@@ -133,6 +133,7 @@ export class Ostrel implements AsyncDisposable {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
+    this.answerDialogs(1); // "Discard changes", where a test leaves some that can't be saved.
     try {
       await this.quit();
     } finally {

@@ -1,3 +1,4 @@
+import { onSaveNow } from "../../../src/shared/bridge/index.ts";
 import { api } from "../../api.ts";
 import { toast } from "../../shell/kit/index.ts";
 import type { StudioEditor } from "./studio-editor.ts";
@@ -18,6 +19,16 @@ api?.workspace.onOpened(() => {
     reportUnsaved(editor, video);
   }
 });
+
+/** What the editors that went away couldn't save, and still can. */
+const unsaved = () =>
+  [...left.values()].filter(({ state, isAbandoned }) => state.saveState !== "saved" && !isAbandoned);
+
+if (api)
+  onSaveNow(
+    () => Promise.all(unsaved().map((editor) => editor.saveNow())),
+    () => unsaved().length > 0,
+  );
 
 const noticeOf = (video: string) => `unsaved-edits:${video}`;
 

@@ -54,12 +54,15 @@ export class StudioScreen {
         if (update.manifest) editor.diskChanged(update.manifest);
       }),
       api.workspace.onOpened((now) => now?.manifest.id !== this.#workspaceId && editor.abandon()),
-      onSaveNow((isLeaving) => {
-        const saving = this.save();
-        if (isLeaving) editor.sendRest();
-        editor.hold(LEAVING_MS);
-        return saving;
-      }),
+      onSaveNow(
+        (isLeaving) => {
+          const saving = this.save();
+          if (isLeaving) editor.sendRest();
+          editor.hold(LEAVING_MS);
+          return saving;
+        },
+        () => editor.state.saveError !== null,
+      ),
     ];
     // An update may have come before anybody listened.
     const { manifest } = session.state.snapshot!;

@@ -60,6 +60,7 @@ export class ChromiumWindow implements AppWindow {
   #missedHeartbeats = 0;
   #blurTimer: NodeJS.Timeout | undefined;
   #closing = false;
+  #reloading = false;
   #ending = false;
 
   constructor(id: number, options: WindowOptions, host: WindowHost) {
@@ -134,8 +135,15 @@ export class ChromiumWindow implements AppWindow {
     await this.#ended.promise;
   }
 
+  leave(): void {
+    // A page that hangs is closed in the end, like any other.
+    if (!this.#url) return void this.close();
+    this.#do((session) => session.send("Page.close"));
+  }
+
   reload(): void {
     this.#expectLoad();
+    this.#reloading = true;
     this.#do((session) => session.send("Page.reload"));
   }
 
@@ -211,6 +219,7 @@ export class ChromiumWindow implements AppWindow {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
       this.#crashed = false;
+      this.#reloading = false;
       this.#url = this.#isOwn(frame.url) ? frame.url + (frame.urlFragment ?? "") : "";
       this.#expectLoad();
     });
@@ -226,9 +235,12 @@ export class ChromiumWindow implements AppWindow {
       this.#listeners.emit("loaded");
     });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
-      // No page waits for an answer here: questions are refused, and leaving the page is never held up.
-      const accept = type === "alert" || type === "beforeunload";
+      // No page waits for an answer here: questions are refused. A page may only hold up the person, not the process.
+      const isHeld = type === "beforeunload" && !this.#closing;
+      const accept = type === "alert" || (type === "beforeunload" && this.#closing);
       this.#do(() => session.send("Page.handleJavaScriptDialog", { accept }));
+      if (isHeld && !this.#reloading) this.#listeners.emit("held");
+      this.#reloading = false;
     });
     session.on("Page.windowOpen", ({ url }) => this.#receive({ kind: "link", url }));
     session.on("Inspector.targetCrashed", () => {

@@ -32,13 +32,14 @@ export class OpenRecords {
 
   /** Has the process wait for what isn't saved yet whenever it is about to close the page or its workspace. */
   saveWhenAsked(): () => void {
-    return onSaveNow((isLeaving) => {
+    const save = (isLeaving: boolean) => {
       const records = [...this.#records.values()];
       if (isLeaving) for (const record of records) record.sendRest();
       const saves = records.filter(({ isWaiting }) => isWaiting).map((record) => record.leave());
       for (const record of records) record.hold(LEAVING_MS);
       return saves.length > 0 ? Promise.all(saves) : undefined;
-    });
+    };
+    return onSaveNow(save, () => this.#records.values().some(({ state }) => state.saveError));
   }
 
   /** The window has another workspace now. */

@@ -31,7 +31,10 @@ export class DeskApp implements App, AsyncDisposable {
   readonly #files = new Requests<string>();
   readonly #urls = new Requests<string>();
   readonly #instance: SingleInstance;
-  readonly #onSignal = () => void this.quit();
+  readonly #onSignal = () => void (this.#asked ? this.#quit() : this.quit());
+  #mayQuit = () => Promise.resolve(true);
+  /** While the person is asked whether the app may quit. */
+  #asked: Promise<boolean> | undefined;
   #ending: Promise<void> | undefined;
 
   constructor(
@@ -80,12 +83,22 @@ export class DeskApp implements App, AsyncDisposable {
     await registerLinks({ scheme, app: this.name, command: [process.execPath, this.#entry] });
   }
 
+  onQuitAsked(mayQuit: () => Promise<boolean>): Unsubscribe {
+    this.#mayQuit = mayQuit;
+    return () => (this.#mayQuit = () => Promise.resolve(true));
+  }
+
   onQuit(handler: () => void | Promise<void>, limitMs = QUIT_HANDLER_MS): Unsubscribe {
     this.#quitHandlers.set(handler, limitMs);
     return () => this.#quitHandlers.delete(handler);
   }
 
   async quit(options: { relaunch?: boolean } = {}): Promise<void> {
+    this.#asked ??= this.#mayQuit().finally(() => (this.#asked = undefined));
+    if (await this.#asked) await this.#quit(options);
+  }
+
+  async #quit(options: { relaunch?: boolean } = {}): Promise<void> {
     await this[Symbol.asyncDispose]();
     if (options.relaunch) {
       const args = [...process.execArgv, ...process.argv.slice(1)];

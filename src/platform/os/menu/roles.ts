@@ -44,7 +44,7 @@ export const ROLES: Partial<Record<MenuRole, Role>> = {
     label: mac ? "Zoom" : "Maximize",
     act: (window) => window.setState(window.state === "maximised" ? "normal" : "maximised"),
   },
-  closeWindow: { label: "Close", keys: ["Mod+W"], act: (window) => window.close() },
+  closeWindow: { label: "Close", keys: ["Mod+W"], act: (window) => window.leave() },
   front: {
     label: "Bring All to Front",
     act: (window, { windows }) =>
