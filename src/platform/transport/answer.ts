@@ -19,6 +19,7 @@ export async function answer(
   response.once("close", () => asker.abort());
   try {
     const result = await handler(webRequest(request, address, asker.signal));
+    if (asker.signal.aborted) return await result.body?.cancel();
     response.writeHead(result.status, headersOf(result, address));
     if (result.body && request.method !== "HEAD") {
       await pipeline(Readable.fromWeb(result.body as import("node:stream/web").ReadableStream), response);

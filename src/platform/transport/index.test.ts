@@ -1,9 +1,11 @@
 import { once } from "node:events";
+import { createReadStream } from "node:fs";
 import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
 import http from "node:http";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { keptMode } from "../../../tests/system.ts";
@@ -108,6 +110,21 @@ test("an answer is streamed, and ends with its asker", async () => {
   await once(response, "data");
   request.destroy();
   await Promise.all([cancelled.promise, aborted.promise]);
+});
+
+test("a file that nobody waits for any more is let go", async () => {
+  const closed = Promise.withResolvers<void>();
+  transport.schemes.handle("qx-media", async ({ signal }) => {
+    request.destroy();
+    await once(signal, "abort");
+    const file = createReadStream(import.meta.filename, { signal });
+    file.once("close", closed.resolve);
+    return new Response(Readable.toWeb(file) as ReadableStream);
+  });
+  const { host, pathname } = new URL(transport.loadable("qx-media://1/a.png"));
+  const request = http.get({ port: transport.port, path: pathname, headers: { host } });
+  request.on("error", () => undefined);
+  await closed.promise;
 });
 
 test("only media elements get long answers in pieces", async () => {
