@@ -15,7 +15,7 @@ export {
   setVideoSettings,
   syncBriefMedia,
 } from "./items/media-plan.ts";
-export { isAsLong, soundOrigin } from "./sounds.ts";
+export { soundOrigin } from "./sounds.ts";
 
 export const generateStoryboardFrame = onFirstUse(
   async () => (await import("./images/frames.ts")).generateStoryboardFrame,

@@ -24,7 +24,7 @@ export interface SoundSource {
 }
 
 /** Whether two lengths are those of the same sound: encoders add a few hundredths of a second. */
-export const isAsLong = (seconds?: number | null, others?: number | null): boolean =>
+const isAsLong = (seconds?: number | null, others?: number | null): boolean =>
   Math.abs((seconds ?? NaN) - (others ?? NaN)) < 0.1;
 
 const recordOf = (root: string, file: string): string => metaPath(root, "sounds", `${file}.json`);
