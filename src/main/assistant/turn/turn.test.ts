@@ -290,7 +290,7 @@ test("a connection that breaks mid-reply says so, and what was said stays", asyn
   await body.abort(new Error("Cut"));
   const { saved } = await turn.ended;
   expect(errors(turn.chunks)).toEqual(["The connection ended before the reply was finished. Try again."]);
-  expect(saved[1]!.parts).toMatchObject([{}, { text: "Half" }]);
+  expect(saved[1]).toMatchObject({ metadata: { unfinished: true }, parts: [{}, { text: "Half" }] });
 });
 
 test("a blank text reaches the model in no later request", async () => {

@@ -31,7 +31,8 @@ export async function runTurn(turn: Turn): Promise<void> {
         const { finishReason, isCutOff, usage } = await untilAborted(signal, runPasses(turn, input, writer));
         if (turn.printsUsage) console.log(`[assistant] ${request.tier} turn usage`, JSON.stringify(usage));
         if (isCutOff) writer.write({ type: "data-cut-off", data: {} });
-        writer.write({ type: "finish", finishReason, messageMetadata: { unfinished: false } });
+        const unfinished = finishReason === "error";
+        writer.write({ type: "finish", finishReason, messageMetadata: { unfinished } });
       } catch (error) {
         if (!signal.aborted) writer.write({ type: "error", errorText: describeError(error) });
       } finally {
