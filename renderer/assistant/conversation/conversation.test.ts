@@ -247,7 +247,10 @@ test("an attachment or an edit is no answer to a question; a retry keeps its pro
 
   expect(sent()).toEqual(["first", "look", "edited", "request", "request"]);
   expect(starts.map(({ messages }) => messages.length)).toEqual([1, 3, 3, 5, 5]);
-  expect(starts[4]!.messages[4]!.metadata).toMatchObject({ procedure: "write-script" });
+  expect(starts[4]!.messages[4]).toMatchObject({
+    id: starts[3]!.messages[4]!.id,
+    metadata: { procedure: "write-script" },
+  });
   expect(conversation.state.error).toBeNull();
 });
 
