@@ -71,6 +71,7 @@ test("files and mentions go with a message, and come back when it is edited", as
   await button("Edit message").click();
   await panel.getByText("Editing your message.").waitFor();
   nextPicture.answer([{ ...entry, name: "next.png" }]);
+  await composer.press("ControlOrMeta+z");
   expect(await composer.inputValue()).toBe("Use these\n");
   await button(`Remove ${SCENE.label}`).click();
   await send("");

@@ -77,13 +77,14 @@ export class Draft extends Store<DraftState> {
   readonly startEdit = ({ id, parts }: ChatMessage): void => {
     const { text, attachments, references } = promptOf(parts);
     if (this.state.editing === null) this.#before = this.state;
-    this.#update({ editing: id, attachments: attachments.map(withId), references });
+    // No step for undo: that would put the own draft in the message's place, and sending it would replace that.
+    this.#update({ text, editing: id, attachments: attachments.map(withId), references });
     composerRequests.request(text);
   };
 
   readonly cancelEdit = (): void => {
+    composerRequests.request(this.#before.text);
     this.#clear();
-    composerRequests.request(this.state.text);
   };
 
   #clear(): void {
