@@ -1,10 +1,8 @@
+import { listNames } from "../../../../src/shared/base/lists.ts";
 import { plural } from "../../../../src/shared/base/plural.ts";
 import type { Script } from "../../../../src/shared/workspace/script.ts";
 import type { Recast, RecastImpact } from "./recast.ts";
 import { findSpeaker, speakerName } from "./speakers.ts";
-
-const listNames = (names: string[]) =>
-  names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : (names[0] ?? "this speaker");
 
 /** What a recast is asked with. */
 export function recastQuestion(
@@ -14,7 +12,7 @@ export function recastQuestion(
 ) {
   const { name } = to;
   const oldNames = fromIds.flatMap((id) => findSpeaker(script, id) ?? []).map(speakerName);
-  const names = listNames(oldNames);
+  const names = listNames(oldNames) || "this speaker";
   const whole = sections === script.sections.length;
   const them = changing === 1 ? "it" : "them";
   const isManual = to.kind === "manual";
