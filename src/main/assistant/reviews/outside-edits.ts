@@ -9,7 +9,7 @@ import {
   type Workspace,
 } from "../../workspace/index.ts";
 import { MAX_FILE_BYTES, NOT_TEXT, readUtf8, statOf } from "../text-files.ts";
-import { isVideoThere, noteReplaced, OUTSIDE_EDIT } from "./recording.ts";
+import { holdOn, isVideoThere, noteReplaced, OUTSIDE_EDIT } from "./recording.ts";
 
 /** How many files of one top folder are read when a workspace opens. */
 const MOST_REMEMBERED = 5000;
@@ -72,6 +72,9 @@ export class ExternalEditTracker {
       const isPassing = last && at - last.at < PASSING_MS;
       if (isPassing && last.passing) db.forgetUndone(last.passing, rel);
       noteReplaced(this.#workspace, rel, before, step);
+      // A running tool has noted what it will replace, and not this.
+      if (typeof text === "string" && holdOn(this.#workspace, rel))
+        noteReplaced(this.#workspace, rel, text, step);
       this.#theirs.set(rel, { at, passing: isPassing && step });
       db.ensureReviewBaseline({ path: rel, baseline: before, conversationId: OUTSIDE_EDIT });
       return true;

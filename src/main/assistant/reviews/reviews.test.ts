@@ -399,6 +399,9 @@ describe("outside edits", () => {
       tracker.handle([path]);
       now += seconds * 1000;
     }
+    using _tool = holdReview(workspace, path, "chat");
+    workspace.put(path, "edited while a tool is at work");
+    tracker.handle([path]);
     const texts = undoSteps(workspace).map(({ id }) => workspace.db.undoneFiles(id)[0]!.baseline);
     expect(texts).toEqual([
       "first",
@@ -406,7 +409,8 @@ describe("outside edits", () => {
       "edited in the end",
       "as committed",
       "edited later",
-      "by an agent",
+      "by an agent again",
+      "edited while a tool is at work",
     ]);
   });
 
