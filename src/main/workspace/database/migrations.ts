@@ -161,7 +161,8 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
     version: 12,
     sql: `
       INSERT INTO undone (step, kind, path, baseline_exists, conversation_id, created_at, baseline)
-        SELECT 'under review', 'keep', path, 1, conversation_id, strftime('%Y-%m-%dT%H:%M:%fZ', 'now'), baseline
+        SELECT 'under review ' || coalesce(conversation_id, ''), 'keep', path, 1, conversation_id,
+          strftime('%Y-%m-%dT%H:%M:%fZ', 'now'), baseline
         FROM pending_reviews WHERE baseline <> '';
     `,
   },
