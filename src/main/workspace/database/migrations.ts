@@ -156,7 +156,8 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
       );
     `,
   },
-  // What a change had replaced was noted only once the user kept it. Now it is noted when it goes.
+  // What a change had replaced was noted only once the user kept it. Now it is noted when it goes. An undo was offered until
+  // anything else was noted.
   {
     version: 12,
     sql: `
@@ -164,6 +165,7 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
         SELECT 'under review ' || coalesce(conversation_id, ''), 'keep', path, 1, conversation_id,
           strftime('%Y-%m-%dT%H:%M:%fZ', 'now'), baseline
         FROM pending_reviews WHERE baseline <> '';
+      INSERT OR REPLACE INTO kv SELECT 'acceptedUndo', step FROM undone WHERE kind = 'undo' ORDER BY rowid DESC LIMIT 1;
     `,
   },
 ];
