@@ -282,12 +282,14 @@ test("what a new video starts with is no earlier version, but what was written i
 });
 
 test("a listing drops an unchanged row, unless a tool still runs or has just written", async () => {
+  workspace.put("same.md", "mine");
   for (const path of ["same.md", "held.md", "late.md"]) recordBaseline(workspace, path, "chat");
   change("other.md", "x");
   using _hold = holdReview(workspace, "held.md", "chat");
   setDiffRunner(async (job) => (workspace.put("late.md", "written"), runDiffJob(job)));
   expect(await listed()).toEqual(["other.md"]);
   expect(workspace.db.listReviews().map(({ path }) => path)).toEqual(["held.md", "late.md", "other.md"]);
+  expect(undoSteps(workspace)).toEqual([]);
 
   workspace.put("held.md", "first frame");
   keepReview(workspace);

@@ -17,7 +17,7 @@ export class Writes {
   readonly #context: ToolContext;
   readonly #gate = createFileWriteGate();
   readonly #turn = randomUUID();
-  /** Path → version of the text there that this turn may replace: it has written that itself, or noted it. */
+  /** Path → version of the text that this turn has written there, and may replace; undefined until it has. */
   readonly #own = new Map<string, string | undefined>();
 
   constructor(context: ToolContext) {
@@ -113,7 +113,7 @@ export class Writes {
     const { workspace, conversationId } = this.#context;
     const [isOwn, isGoing] = [this.#isOwn(path), operation === "delete"];
     recordBaseline(workspace, path, conversationId, { step: this.#turn, isOwn, from, isGoing });
-    this.#own.set(path, this.#versionAt(path));
+    this.#own.set(path, undefined);
     const before = readSmallText(resolveInside(workspace.root, path));
     workspace.db.recordSnapshot({ conversationId, toolCallId, path, operation, before });
   }
