@@ -50,9 +50,9 @@ function acceptedValue(name: string, value: unknown, styles: Styles, write: Writ
   if (typeof value === "number" && value >= 0 && value <= MANY && property(name, write).takesNumbers)
     return value;
   if (accepts(name, value, write)) return value;
-  // A limit folds a box only where that hides what is beyond it. Elsewhere it comes of a film that is too narrow for,
-  // say, `width - 1200`, and limits nothing.
-  if (/^max[A-Z]/.test(name) && !Object.keys(styles).some((each) => each.startsWith("overflow"))) return "";
+  // One of `width - 1200` in a film that is too narrow for that limits nothing. One that folds a box sideways comes with
+  // a hidden overflow.
+  if (name === "maxWidth" && !Object.keys(styles).some((each) => each.startsWith("overflow"))) return "";
   const fromZero =
     typeof value === "number"
       ? Math.max(0, value)

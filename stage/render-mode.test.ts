@@ -189,6 +189,22 @@ test("draws a frame alike whatever came before it, also where a shorthand change
   expect((await stage.planes(5, SMALL))[0]).toBe(235);
 });
 
+test("folds a box as a spring takes its height below zero, but not a text that the film is too narrow for", async () => {
+  await site.write(
+    "components/Folded.tsx",
+    `const square = <div style={{ width: 90, height: 90, background: "#fff" }} />;
+    export default () => <>
+      <style>{".card { overflow: hidden }"}</style>
+      <div className="card" style={{ maxHeight: -9 }}>{square}</div>
+      <p style={{ position: "absolute", top: 90, height: 90, margin: 0, maxWidth: 320 - 1200, background: "#fff" }}>One line of text</p>
+    </>;`,
+  );
+  const clip = { component: "components/Folded.tsx", frames: 1 };
+  await using stage = await site.render(await site.message(video([[clip]], [SMALL])));
+  const luma = await stage.planes(0, SMALL);
+  expect([luma[45 * 320 + 45], luma[135 * 320 + 45]]).toEqual([16, 235]);
+});
+
 test("hands out no picture that a component is about to draw again", async () => {
   await site.write(
     "components/Second.tsx",
