@@ -62,7 +62,7 @@ export interface App {
   onOpenUrl(listener: (url: string) => void): Unsubscribe;
   /** Makes the app this person's program for links such as "ostrel://…"; they arrive through `onOpenUrl`. */
   handleLinks(scheme: string): Promise<void>;
-  /** Asked before the app quits, in whatever way: with `false` it goes on. A second signal from the system insists. */
+  /** Asked before the app quits, in whatever way: with `false` it goes on. */
   onQuitAsked(mayQuit: () => Promise<boolean>): Unsubscribe;
   /** Handlers run at once and are awaited, a few seconds or `limitMs` at most; then windows and children end. */
   onQuit(handler: () => void | Promise<void>, limitMs?: number): Unsubscribe;

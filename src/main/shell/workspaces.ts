@@ -33,6 +33,8 @@ export class OpenWorkspaces {
   readonly #queue = new SerialQueue();
   /** Where the person is being asked about what can't be saved. */
   readonly #questions = new Map<AppWindow, Promise<boolean>>();
+  /** Where nobody could be asked. Whoever wants to leave once more may: nothing else would end the app. */
+  readonly #unasked = new WeakSet<AppWindow>();
 
   constructor(options: {
     desktop: Desktop;
@@ -260,6 +262,8 @@ export class OpenWorkspaces {
       return true;
     } catch (error) {
       console.error("[workspace] changes can't be saved, and nobody can be asked about them", error);
+      if (this.#unasked.has(parent)) return true;
+      this.#unasked.add(parent);
       return false;
     }
   }

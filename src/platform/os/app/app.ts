@@ -31,9 +31,9 @@ export class DeskApp implements App, AsyncDisposable {
   readonly #files = new Requests<string>();
   readonly #urls = new Requests<string>();
   readonly #instance: SingleInstance;
-  readonly #onSignal = () => void (this.#asked ? this.#quit() : this.quit());
+  readonly #onSignal = () => void this.quit();
   #mayQuit = () => Promise.resolve(true);
-  /** While the person is asked whether the app may quit. */
+  /** While the person is asked whether the app may quit. One Ctrl+C can arrive several times: npm passes it on, too. */
   #asked: Promise<boolean> | undefined;
   #ending: Promise<void> | undefined;
 
@@ -95,10 +95,7 @@ export class DeskApp implements App, AsyncDisposable {
 
   async quit(options: { relaunch?: boolean } = {}): Promise<void> {
     this.#asked ??= this.#mayQuit().finally(() => (this.#asked = undefined));
-    if (await this.#asked) await this.#quit(options);
-  }
-
-  async #quit(options: { relaunch?: boolean } = {}): Promise<void> {
+    if (!(await this.#asked)) return;
     await this[Symbol.asyncDispose]();
     if (options.relaunch) {
       const args = [...process.execArgv, ...process.argv.slice(1)];
