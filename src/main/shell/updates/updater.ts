@@ -140,7 +140,8 @@ async function download({ feedUrl, folder }: Source, { version, file }: Feed): P
 export function quitAndInstall(): void {
   if (updateStatus().state !== "downloaded") return;
   startsAgain = true;
-  setImmediate(() => void desktop.app.quit());
+  // It goes on only when the person stays with text that can't be saved.
+  setImmediate(() => void desktop.app.quit().then(() => (startsAgain = false)));
 }
 
 /** Runs whenever the app quits. */
