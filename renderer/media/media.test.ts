@@ -220,7 +220,6 @@ test("whoever comes back to a run that ended with its page can go on with the re
   await generating();
   await page.reload();
   await see("Generating for “trip” was interrupted");
-  await see("2 items left.");
   await button("Continue").click();
   for (const id of ["two", "three"]) (await generating()).answer(finish(id));
   await see("Generated 2 items");

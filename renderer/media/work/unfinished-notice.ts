@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent } from "react";
-import { plural } from "../../../src/shared/base/plural.ts";
 import { scriptWorkFor } from "../../planning/index.ts";
 import { toast, toastError } from "../../shell/kit/index.ts";
 import { scriptFile, storyboardFile, useWorkspace } from "../../shell/workspace/index.ts";
@@ -23,7 +22,6 @@ export function useUnfinishedNotice(): void {
       if (!video) return [];
       return toast(`Generating for “${video.title}” was interrupted`, {
         id: unfinishedNotice(slug),
-        description: `${plural(ids.length, "item")} left.`,
         duration: Infinity,
         action: { label: "Continue", onClick: () => void goOn(slug, ids).catch(toastError) },
       });
