@@ -36,7 +36,7 @@ export async function serve(): Promise<Site> {
   const contents: Content[] = [];
   const server = createServer((request, response) => {
     const [, kind, number] =
-      /^(app|media|stage-\d+)-t(\d+)\.localhost$/.exec(request.headers.host ?? "") ?? [];
+      /^(app|media|thumbnails|stage-\d+)-t(\d+)\.localhost$/.exec(request.headers.host ?? "") ?? [];
     const path = decodeURIComponent(new URL(request.url ?? "/", "http://site").pathname).slice(1);
     const file = contents[Number(number)] && find(contents[Number(number)]!, kind!, path);
     if (file === undefined) response.writeHead(404).end();

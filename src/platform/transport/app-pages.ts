@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { contentType } from "../../shared/media/content-types.ts";
 
 /** Serves the built pages of the app, each file under its path, with what they may load. */
-export function appPages(folder: string, hosts: { app: string; media: string }) {
+export function appPages(folder: string, hosts: { app: string; media: string[] }) {
   const headers = {
     "content-security-policy": policy(hosts),
     "cache-control": "no-cache",
@@ -44,15 +44,16 @@ function fileOf(folder: string, url: string): string | undefined {
   }
 }
 
-function policy({ app, media }: { app: string; media: string }): string {
-  const pictures = `'self' data: blob: https: http://${media}`;
+function policy({ app, media }: { app: string; media: string[] }): string {
+  const files = media.map((host) => `http://${host}`).join(" ");
+  const pictures = `'self' data: blob: https: ${files}`;
   return [
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     "font-src 'self' data:",
     `img-src ${pictures}`,
     `media-src ${pictures}`,
-    `connect-src 'self' data: blob: ws://${app} http://${media}`,
+    `connect-src 'self' data: blob: ws://${app} ${files}`,
     // The stage frames. A policy can't say "stage-*"; the other hosts refuse to be framed.
     "frame-src http://*.localhost",
     "frame-ancestors 'none'",

@@ -48,9 +48,9 @@ const LARGEST_MESSAGE = 2 ** 30;
 export async function startTransport({ profileDir, pages }: TransportOptions): Promise<Transport> {
   const [key, pageBridge] = await Promise.all([hostKey(profileDir), buildPageBridge()]);
   const app = hostName("app", key);
-  const media = hostName("media", key);
+  const media = [hostName("media", key), hostName("thumbnails", key)];
   const pageOrigin = `http://${app}`;
-  const isOurs = (host = "") => host === app || host === media || isStage(host, key);
+  const isOurs = (host = "") => host === app || media.includes(host) || isStage(host, key);
 
   const handlers = new Map<string, Parameters<Schemes["handle"]>[1]>();
   const links = new Map<string, Link>();
