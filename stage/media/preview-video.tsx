@@ -106,6 +106,8 @@ export function PreviewVideo(props: VideoProps) {
         muted={muted || playback.muted}
         playsInline
         preload="auto"
+        // The browser may leave a picture unpainted that comes just as the player's box opens, unless it is waited for.
+        onSeeked={({ currentTarget }) => currentTarget.requestVideoFrameCallback(() => {})}
       />
       {isPlayable && !isShown && <canvas {...look} ref={standIn} />}
       {!isPlayable && <UnplayableFootage {...look} src={src} />}
