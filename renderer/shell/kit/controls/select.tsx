@@ -3,6 +3,7 @@ import { Select as Control } from "radix-ui";
 import type { ReactNode } from "react";
 import { classes } from "../dom/classes.ts";
 import { ABOVE_SCREEN, INPUT_LIKE, OWN_EVENTS } from "../dom/events.ts";
+import { leaveFocusAlone } from "../dom/focus.ts";
 
 export interface SelectOption<Value extends string> {
   value: Value;
@@ -75,6 +76,7 @@ export function Select<Value extends string>({
         <Control.Content
           {...OWN_EVENTS}
           {...ABOVE_SCREEN}
+          onCloseAutoFocus={leaveFocusAlone}
           position="popper"
           sideOffset={4}
           collisionPadding={8}
