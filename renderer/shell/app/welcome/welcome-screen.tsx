@@ -158,12 +158,13 @@ function Entry({ workspace, disabled, onOpen, onRemove }: EntryProps) {
         </div>
         <span
           id={`${id}-path`}
-          title={root}
           dir="rtl" // cut at its beginning: the end of a path says more
           className={`${monoClass} pointer-events-auto max-w-fit truncate text-2xs text-muted select-text`}
           onClick={() => canOpen && getSelection()?.isCollapsed && onOpen()}
         >
-          <bdi dir="ltr">{root}</bdi>
+          <bdi dir="ltr" title={root}>
+            {root}
+          </bdi>
         </span>
       </div>
       <IconButton
