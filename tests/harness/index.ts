@@ -299,12 +299,20 @@ export class Ostrel implements AsyncDisposable {
   async #expectCleanEnd(): Promise<void> {
     const failure = this.output.indexOf("[unexpected]");
     if (failure >= 0) throw new Error(`Something failed in the app:\n${this.output.slice(failure)}`);
-    const left = () => [...fs.readdirSync(path.join(this.#place, "tmp")), ...processesOf(this.home)];
+    const temporary = path.join(this.#place, "tmp");
+    const files = () => fs.readdirSync(temporary, { withFileTypes: true }).filter((file) => !isScratch(file));
+    const left = () => [...files().map(({ name }) => name), ...processesOf(this.home)];
     // The browser's own helpers end a moment after it.
     for (let tries = 0; tries < 400 && left().length > 0; tries += 1) await wait(50);
     if (left().length > 0) throw new Error(`The app has left something behind:\n${left().join("\n")}`);
   }
 }
+
+/**
+ * A file that a browser opens and deletes in one go. One that is killed in between leaves it, empty, and nothing tells
+ * whose it was. What the browser keeps there for longer is a folder, which the app has to remove.
+ */
+const isScratch = (entry: fs.Dirent): boolean => entry.isFile() && /^\.(org|com)\./.test(entry.name);
 
 /** The command lines of all running programs with this home, where the system tells. */
 export function processesOf(home: string): string[] {
