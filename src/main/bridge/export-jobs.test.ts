@@ -33,10 +33,11 @@ test("a wait reports each whole percent once, and a finished job stays as it is"
   const waiting = jobs.waitForJob(id, ({ done, message }) => lines.push(`${done} ${message}`));
   for (const progress of [0.004, 0.5, 0.509, 0.51]) await report(progress, `At ${progress}`);
   emit({ state: "error", video: "other", message: "Not this job's" });
-  emit({ state: "done", video: "demo", outputs: [] });
+  emit({ state: "done", video: "demo", outputs: ["demo-2.mp4"] });
   emit({ state: "idle" });
   const job = await waiting;
-  expect(job).toMatchObject({ state: "done", progress: 1, finishedAt: expect.any(String) });
+  const finishedAt = expect.any(String);
+  expect(job).toMatchObject({ state: "done", progress: 1, output: "demo-2.mp4", finishedAt });
   expect(lines).toEqual(["0 Compiling", "50 At 0.5", "51 At 0.51"]);
   expect(jobs.cancelJob(id)).toEqual(job);
   expect(cancelRender).not.toHaveBeenCalled();

@@ -113,7 +113,8 @@ export class ExportJobs {
   #follow(job: ExportJob, status: RenderStatus): void {
     if (status.state === "idle") return this.#update(job, { state: "cancelled" });
     if (status.video !== job.video) return;
-    if (status.state === "done") this.#update(job, { state: "done", progress: 1 });
+    if (status.state === "done")
+      this.#update(job, { state: "done", progress: 1, output: status.outputs[0]! });
     else if (status.state === "error") this.#update(job, { state: "error", message: status.message });
     else this.#update(job, { progress: status.progress, message: status.message });
   }

@@ -86,12 +86,13 @@ export class Encoder implements AsyncDisposable {
     }
   }
 
-  async finish(signal?: AbortSignal): Promise<void> {
+  /** Returns the film's path: another than the output's when a file is there that it doesn't replace. */
+  async finish(signal?: AbortSignal, replaces = true): Promise<string> {
     const failure = await this.#unlessStuck(this.#frames.end());
     if (failure) throw new Error(`FFmpeg failed:\n${failure}`);
     // In one step with the question, so that a cancelled export never takes the place of an earlier one.
     signal?.throwIfAborted();
-    takeName(this.#growing.path, this.#output);
+    return takeName(this.#growing.path, this.#output, replaces);
   }
 
   /** Waits for as long as the file still grows or changes. */

@@ -348,6 +348,21 @@ test("goes on for all that only looks like a missing picture or a fault", async 
   });
 });
 
+test("a film replaces the file that had its name before, and none that comes meanwhile", async () => {
+  await site.write(video([card("#0f0", 3)], [SMALL]), { "Card.tsx": CARD });
+  const [earlier, late, beside] = ["earlier", "late", "late-2"].map((name) => site.file(`out/${name}.mp4`));
+  writeFileSync(earlier!, "Mine");
+  const films = [(await site.export("test", earlier!)).at(-1)];
+  const stop = onRenderStatus((status) => {
+    if (status.state === "rendering" && status.message === "Encoding") writeFileSync(late!, "Mine");
+  });
+  films.push((await site.export("test", late!)).at(-1));
+  stop();
+  expect(films).toMatchObject([{ outputs: [earlier] }, { outputs: [beside] }]);
+  expect(readFileSync(late!, "utf8")).toBe("Mine");
+  for (const film of [earlier!, beside!]) expect(middleColour(film)[1]).toBeGreaterThan(240);
+});
+
 test("says that it can't begin without a temporary folder", async () => {
   const statuses: RenderStatus[] = [];
   const stop = onRenderStatus((status) => statuses.push(status));

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { availableParallelism } from "node:os";
 import { dirname } from "node:path";
 import type { Size } from "../../../platform/contract.ts";
@@ -60,8 +61,8 @@ async function render(job: ExportJob): Promise<void> {
       throw error;
     });
     try {
-      await Promise.race([exportVideo(work), cancelled]);
-      sendStatus({ state: "done", video, outputs: [job.outputPath] });
+      const film = await Promise.race([exportVideo(work), cancelled]);
+      sendStatus({ state: "done", video, outputs: [film] });
     } catch (error) {
       if (signal.aborted) sendStatus({ state: "idle" });
       else sendStatus({ state: "error", video, message: errorText(error, dirname(job.outputPath)) });
@@ -73,8 +74,11 @@ async function render(job: ExportJob): Promise<void> {
   }
 }
 
-async function exportVideo(work: ExportWork): Promise<void> {
+/** Returns the film's path. */
+async function exportVideo(work: ExportWork): Promise<string> {
   const { workspace, slug, formatId, outputPath } = work.job;
+  // Nobody has agreed to lose a file that comes under this name while the film is made.
+  const replaces = existsSync(outputPath);
   work.keep(() => keepReachable(workspace));
   work.report(0, "Compiling");
   requireWritable(dirname(outputPath));
@@ -129,12 +133,13 @@ async function exportVideo(work: ExportWork): Promise<void> {
   });
   refuseErrors(await errorsOf(windows));
   work.report(1, "Encoding");
-  await encoder.finish(work.signal);
+  const film = await encoder.finish(work.signal, replaces);
   appState.touchExport({
-    path: outputPath,
+    path: film,
     title: manifest.title.trim() || slug,
     format: format.aspectRatio || format.id,
   });
+  return film;
 }
 
 /** A film comes out as its preview shows it, also in another font or without a style. */

@@ -39,10 +39,15 @@ export async function refuseSource(output: string, sources: ReadonlySet<string>)
   }
 }
 
-/** Where another program has the earlier film open, Windows doesn't let it be replaced: then both are kept. */
-export function takeName(film: string, output: string): void {
+/**
+ * Returns the name that the film gets: unless it `replaces` what has the wanted one, that is the next free one. Where
+ * another program has the earlier film open, Windows doesn't let it be replaced: then both are kept.
+ */
+export function takeName(film: string, output: string, replaces: boolean): string {
+  const name = replaces ? output : freeName(output);
   try {
-    renameSync(film, output);
+    renameSync(film, name);
+    return name;
   } catch (cause) {
     const kept = freeName(output);
     renameSync(film, kept);
