@@ -384,6 +384,17 @@ describe("outside edits", () => {
     expect(await listed()).toEqual([]);
   });
 
+  test("a video comes back whole although its folder has stayed, with other files in it", () => {
+    const tracker = new ExternalEditTracker(workspace);
+    workspace.put("videos/demo/narration/take.wav", LATIN_1);
+    const documents = Object.values(videoPaths("demo"));
+    for (const file of documents) fs.rmSync(workspace.file(file));
+    tracker.handle(documents);
+    keepReview(workspace);
+    bringBack(workspace, undoSteps(workspace)[0]!.id);
+    expect(workspace.listVideos()).toMatchObject([{ slug: "demo" }]);
+  });
+
   test.runIf(isPosix)("components aren't new when the workspace's whole folder comes back", async () => {
     workspace.put(path, "mine");
     const tracker = new ExternalEditTracker(workspace);
