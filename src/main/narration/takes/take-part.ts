@@ -53,7 +53,9 @@ export class TakePart {
 
 function explain(cause: unknown): never {
   if (isDiskFull(cause)) throw cause;
-  throw new Error(`The recording couldn't be saved. ${errorText(cause)}`, { cause });
+  throw new Error(`The recording has stopped, because it couldn't be written any more. ${errorText(cause)}`, {
+    cause,
+  });
 }
 
 /**
