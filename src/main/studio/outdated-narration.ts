@@ -30,8 +30,7 @@ const SAME_LENGTH_SECONDS = 1;
 /**
  * Returns a problem when the words that are heard in a film aren't its script's: a section is missing, something is said
  * that no section has any more, or the storyboard has another order. Music and effects don't count, and a film that plays
- * no narration isn't meant to have one. Of a script or a storyboard that can't be
- * read its own tab tells.
+ * no narration isn't meant to have one. A script or a storyboard that can't be read is reported on its own tab.
  */
 export const outdatedNarration = (
   workspace: Workspace,
