@@ -43,6 +43,16 @@ test("a save counts although another program is half-way through a write right a
   expect(saved).toEqual({ written: true, stored: board });
 });
 
+test("a save over a video that has gone fails, so that the page keeps the edits until it is back", () => {
+  const { title, speakers } = workspace.getScript("demo");
+  const script = { title, speakers, sections: [] };
+  fs.renameSync(workspace.videoDir("demo"), path.join(workspace.root, "away"));
+  const gone = "The folder videos/demo has been moved or deleted.";
+  expect(() => requests["videos:getScript"](request, "demo")).toThrow(gone);
+  expect(() => requests["videos:saveScript"](request, "demo", script, script)).toThrow(gone);
+  expect(() => requests["videos:getStoryboard"](request, "demo")).toThrow(gone);
+});
+
 test.each<[string, () => unknown, string[]]>([
   [
     "a new layout",

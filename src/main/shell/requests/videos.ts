@@ -1,3 +1,4 @@
+import fs from "node:fs";
 import path from "node:path";
 import { stableJson } from "../../../shared/base/hash.ts";
 import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts";
@@ -5,6 +6,7 @@ import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
 import { generateStoryboardFrame } from "../../media/index.ts";
+import type { Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions, textOrNull } from "./files.ts";
@@ -36,12 +38,12 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     workspace.updateVideoUIState(slug, patch);
   },
 
-  "videos:getScript": (request, slug) => workspaces.requireWorkspace(request).getScript(slug),
+  "videos:getScript": (request, slug) => readScript(workspaces.requireWorkspace(request), slug),
 
   "videos:saveScript": (request, slug, incoming, base) => {
     const workspace = workspaces.requireWorkspace(request);
     const file = videoPaths(slug).script;
-    const read = () => workspace.getScript(slug);
+    const read = () => readScript(workspace, slug);
     return saveOver({ base, incoming, read }, () => {
       const script = preserveTakes({ disk: read(), incoming });
       workspace.saveScript(slug, script);
@@ -98,11 +100,11 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     return file;
   },
 
-  "videos:getStoryboard": (request, slug) => workspaces.requireWorkspace(request).getStoryboard(slug),
+  "videos:getStoryboard": (request, slug) => readStoryboard(workspaces.requireWorkspace(request), slug),
 
   "videos:saveStoryboard": (request, slug, edited, base) => {
     const workspace = workspaces.requireWorkspace(request);
-    const read = () => workspace.getStoryboard(slug);
+    const read = () => readStoryboard(workspace, slug);
     const board = base ? unlinkRemoved(base, edited) : edited;
     return saveOver({ base, incoming: board, read }, () => {
       workspace.saveStoryboard(slug, board);
@@ -117,6 +119,17 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
     return frame;
   },
 });
+
+const readScript = (workspace: Workspace, slug: string) =>
+  unlessGone(workspace, slug, workspace.getScript(slug));
+const readStoryboard = (workspace: Workspace, slug: string) =>
+  unlessGone(workspace, slug, workspace.getStoryboard(slug));
+
+/** A missing document reads as an empty one. Of a video that has gone, the page would lose its unsaved edits to that. */
+function unlessGone<Document>(workspace: Workspace, slug: string, document: Document): Document {
+  if (fs.existsSync(workspace.videoDir(slug))) return document;
+  throw new Error(`The folder videos/${slug} has been moved or deleted. Put it back and try again.`);
+}
 
 /** Writes a document unless its file has changed since `base` was read. One that can't be read isn't replaced then. */
 function saveOver<Document>(
