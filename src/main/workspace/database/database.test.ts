@@ -90,9 +90,14 @@ test.runIf(isPosix)("nothing is lost when other programs delete, replace or move
   found.close();
   fs.rmSync(away, { recursive: true });
   otherCopy.close();
+  for (const name of ["project.db", "project.db-wal"]) {
+    fs.copyFileSync(path.join(meta, name), path.join(meta, "part"));
+    fs.renameSync(path.join(meta, "part"), path.join(meta, name));
+  }
+  say("on top of an earlier file with its journal");
   db!.close();
   open();
-  expect(heard().size).toBe(7);
+  expect(heard().size).toBe(8);
 });
 
 test.runIf(isPosix)(
