@@ -82,13 +82,25 @@ function installPrograms() {
     const [program, ...rest] = [
       ...asRoot,
       "env",
+      "LC_ALL=C",
       "DEBIAN_FRONTEND=noninteractive",
       "apt-get",
       "-q",
       "-y",
       ...args,
     ];
-    return run(program, rest, "ignore");
+    // A system that has just started updates itself first, and apt waits for only some of its locks.
+    for (let isWaiting = false; ; isWaiting = true) {
+      const output = { stdio: ["ignore", "ignore", "pipe"], encoding: "utf8", maxBuffer: Infinity };
+      const { status, stderr } = spawnSync(program, rest, output);
+      const lock = /Could not get lock.*/.exec(stderr);
+      if (!lock) {
+        process.stderr.write(stderr);
+        return status === 0;
+      }
+      if (!isWaiting) console.log(`Waiting while another program updates or installs packages. ${lock}`);
+      spawnSync("sleep", ["2"]);
+    }
   };
   apt("update");
   // One at a time where the whole list fails: not every release of Debian and Ubuntu has each of them.
@@ -163,8 +175,8 @@ function onPath(program) {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
 }
 
-function run(program, args, output = "inherit") {
-  return spawnSync(program, args, { stdio: ["ignore", output, "inherit"] }).status === 0;
+function run(program, args) {
+  return spawnSync(program, args, { stdio: ["ignore", "inherit", "inherit"] }).status === 0;
 }
 
 function fail(message) {
