@@ -66,7 +66,7 @@ export class ExternalEditTracker {
       const [last, at] = [this.#theirs.get(rel), Date.now()];
       const isPassing = last && at - last.at < PASSING_MS;
       if (isPassing && last.passing) db.forgetUndone(last.passing, rel);
-      noteReplaced(this.#workspace, rel, before, step);
+      noteReplaced(this.#workspace, rel, before, step, text === null);
       // A running tool has noted what it will replace, and not this.
       if (typeof text === "string" && holdOn(this.#workspace, rel))
         noteReplaced(this.#workspace, rel, text, step);
