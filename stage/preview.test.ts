@@ -77,6 +77,29 @@ test("answers a load, seeks within the video, and reports a fault once until its
   expect(again.map(({ type }) => type)).toContain("errorGone");
 });
 
+test("what comes at random with a new prop is where a fresh preview has it", async () => {
+  await site.write(
+    "components/Dots.tsx",
+    `import { useState } from "react";
+    function Dot() {
+      const [left] = useState(() => 300 * Math.random());
+      return <i style={{ position: "absolute", left, width: 5, height: 180, background: "#fff" }} />;
+    }
+    export default ({ count }) => Array.from({ length: count }, (_, dot) => <Dot key={dot} />);`,
+  );
+  const message = await site.message(video([[{ component: "components/Dots.tsx", frames: 40 }]], [SMALL]));
+  const dots = async (...counts: number[]) => {
+    await using stage = await site.preview(SIZE);
+    await stage.send(message);
+    for (const count of counts) {
+      await stage.send({ type: "view", view: { ...message.view, propOverrides: { t0c0: { count } } } });
+      await stage.settled();
+    }
+    return Buffer.from(await stage.page.capture("png"));
+  };
+  expect((await dots(2, 4)).equals(await dots(4))).toBe(true);
+});
+
 test("skips a module that hung the page, until a new version of it comes", async () => {
   await using stage = await site.preview(SIZE);
   const message = await load();

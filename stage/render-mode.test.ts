@@ -302,6 +302,37 @@ test("hands out pictures with what came into a box before it opened, whichever f
   }
 });
 
+test("draws at random in each frame, but the same in every window where a component does so once", async () => {
+  await site.write(
+    "components/Random.tsx",
+    `import { use, useState } from "react";
+    import { Sequence, useCurrentFrame } from "ostrel";
+    const { random } = Math;
+    let waiting;
+    const Late = () => {
+      use((waiting ??= new Promise((resolve) => setTimeout(resolve))));
+      return useState(random)[0];
+    };
+    export default () => <p>
+      {useCurrentFrame() > 1 && random()} <Sequence from={1} layout="none"><Late /></Sequence>
+    </p>`,
+  );
+  const message = await site.message(video([[{ component: "components/Random.tsx", frames: 3 }]], [SMALL]));
+  const texts = async () => {
+    await using stage = await site.render(message);
+    const text = async (frame: number) => {
+      await stage.frame(frame);
+      return stage.page.run<string>("document.querySelector('p').textContent");
+    };
+    return [await text(1), await text(2)];
+  };
+  const [once, each] = await texts();
+  const [onceElsewhere, eachElsewhere] = await texts();
+  expect(once).toMatch(/0\.\d/);
+  expect(onceElsewhere).toBe(once);
+  expect(eachElsewhere).not.toBe(each);
+});
+
 test("draws tracks in their order, whatever the z-index of their clips, and lets them blend", async () => {
   await site.write(
     "components/Box.tsx",

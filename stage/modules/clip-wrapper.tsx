@@ -11,6 +11,7 @@ import { componentPositions } from "../../src/shared/component-problems.ts";
 import { isComponentClip, type VideoManifest } from "../../src/shared/schema/manifest.ts";
 import { listAllClips } from "../../src/shared/schema/placements.ts";
 import { useAbsoluteFrame, useSceneId, useSequenceDuration, useVideoConfig } from "../engine/core/index.ts";
+import { endSeeds, Seeded } from "../engine/core/random.tsx";
 import type { Components } from "../engine/transitions/index.ts";
 import { describeThrown, reportStageError } from "../reports.ts";
 import { RENDER_MODE, state } from "../state.ts";
@@ -46,6 +47,7 @@ function clipComponentFor(text: string): ComponentType<Props> {
 function wrap(text: string, moduleId: string | undefined, module: LoadedModule | undefined) {
   const Content = module?.component;
   function Clip(props: Props) {
+    endSeeds();
     const length = useSequenceDuration();
     // Kept between frames: a component that doesn't ask for the frame isn't drawn again. One that has failed is tried
     // again with other props, and with another length.
@@ -145,10 +147,15 @@ class ClipErrorBoundary extends Component<BoundaryProps, BoundaryState> {
   }
 
   override render(): ReactNode {
+    const { module, clipId, children } = this.props;
     const { failure } = this.state;
-    if (!failure) {
-      return <Suspense fallback={<Waiting name={this.props.module} />}>{this.props.children}</Suspense>;
-    }
-    return <ClipErrorCard kind="Runtime error" title={this.props.module} message={failure.message} />;
+    if (failure) return <ClipErrorCard kind="Runtime error" title={module} message={failure.message} />;
+    return (
+      <Suspense fallback={<Waiting name={module} />}>
+        <Seeded seed={clipId ?? module} content={children}>
+          {children}
+        </Seeded>
+      </Suspense>
+    );
   }
 }

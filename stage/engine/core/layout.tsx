@@ -1,5 +1,13 @@
-import { Children, isValidElement, type CSSProperties, type ReactElement, type ReactNode } from "react";
+import {
+  Children,
+  isValidElement,
+  useState,
+  type CSSProperties,
+  type ReactElement,
+  type ReactNode,
+} from "react";
 import { FrameOffsetProvider, useAbsoluteFrame, useCurrentFrame, useSequenceDuration } from "./frame.tsx";
+import { Seeded } from "./random.tsx";
 
 const FILL: CSSProperties = { position: "absolute", inset: 0, width: "100%", height: "100%" };
 const FILL_COLUMN: CSSProperties = { ...FILL, display: "flex", flexDirection: "column" };
@@ -45,11 +53,14 @@ export function Sequence({
   const absoluteFrame = useAbsoluteFrame();
   const frame = useCurrentFrame() - from;
   const parentDuration = useSequenceDuration();
+  // Drawn with the parent, and so the same wherever the children begin.
+  const [seed] = useState(() => String(Math.random()));
   // A start that is no number never comes: so it is after a member of a Series that has no length.
   if (!(frame >= 0) || (durationInFrames !== undefined && frame >= durationInFrames)) return null;
 
   const inherited = parentDuration === undefined ? undefined : Math.max(0, parentDuration - from);
   const hasEnd = durationInFrames !== undefined && durationInFrames !== Infinity;
+  const content = <Seeded seed={seed}>{children}</Seeded>;
   return (
     <FrameOffsetProvider
       absoluteFrame={absoluteFrame}
@@ -57,10 +68,10 @@ export function Sequence({
       sequenceDurationInFrames={hasEnd ? durationInFrames : inherited}
     >
       {layout === "none" ? (
-        children
+        content
       ) : (
         <div className={className} style={style ? { ...FILL, ...style } : FILL}>
-          {children}
+          {content}
         </div>
       )}
     </FrameOffsetProvider>

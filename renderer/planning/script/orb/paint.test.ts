@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { colorsFor, grain, hashSeed, orbPixels, splitmix32, type ColourPair } from "./paint.ts";
+import { hashSeed, splitmix32 } from "../../../../src/shared/base/random.ts";
+import { colorsFor, grain, orbPixels, type ColourPair } from "./paint.ts";
 
 test("a seed always gives the same numbers", () => {
   expect(["", "a", "abc", "narrator"].map((seed) => colorsFor(seed)[0])).toEqual([

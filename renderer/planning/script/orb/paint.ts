@@ -1,5 +1,6 @@
 /** The picture of a voice: a softly lit sphere of five colour blobs with a fine grain, the same for the same seed. */
 import { clamp } from "../../../../src/shared/base/numbers.ts";
+import { hashSeed, splitmix32, unitsOf } from "../../../../src/shared/base/random.ts";
 
 /** A light colour, then a dark one. */
 export type ColourPair = [string, string];
@@ -19,26 +20,9 @@ const PALETTE: readonly ColourPair[] = [
   ["#F6B26B", "#C4552A"],
 ];
 
-/** The first code unit of each character. */
-const unitsOf = (text: string) => Array.from(text, (character) => character.charCodeAt(0));
-
 export function colorsFor(seed: string): ColourPair {
   const hash = unitsOf(seed).reduce((now, unit) => (Math.imul(now, 31) + unit) >>> 0, 0);
   return PALETTE[hash % PALETTE.length]!;
-}
-
-/** FNV-1a, 32 bits. */
-export const hashSeed = (seed: string) =>
-  unitsOf(seed).reduce((now, unit) => Math.imul(now ^ unit, 16777619) >>> 0, 2166136261);
-
-/** Returns a generator of numbers from 0 up to 1. */
-export function splitmix32(state: number): () => number {
-  return () => {
-    state = (state + 2654435769) | 0;
-    let mixed = Math.imul(state ^ (state >>> 16), 569420461);
-    mixed = Math.imul(mixed ^ (mixed >>> 15), 1935289751);
-    return ((mixed ^ (mixed >>> 15)) >>> 0) / 2 ** 32;
-  };
 }
 
 /** From -0.5 up to 0.5. */
