@@ -55,7 +55,11 @@ export async function loadFontsAhead(): Promise<void> {
   const latin = Array.from(document.fonts).filter(({ unicodeRange }) => unicodeRange.startsWith("U+0-FF"));
   await Promise.allSettled(latin.map((font) => font.load()));
   hasNewFont();
-  const redraw = () => (state.playing ? setTimeout(redraw, 500) : redrawForFonts());
+  let waiting: ReturnType<typeof setTimeout>;
+  const redrawSoon = (ms: number) => {
+    clearTimeout(waiting);
+    waiting = setTimeout(() => (state.playing ? redrawSoon(500) : redrawForFonts()), ms);
+  };
   // Components that wait for the font themselves are told first.
-  document.fonts.onloadingdone = () => setTimeout(redraw);
+  document.fonts.onloadingdone = () => redrawSoon(0);
 }
