@@ -103,8 +103,8 @@ test("tells a click from a drag, and takes a drag back with Escape", async () =>
   await grab("Gulls", [-50, 0]);
   await page.mouse.up();
   expect([await selected(), await placeOf("gulls")]).toEqual(["gulls", ["footage", 1020, 180]]);
-  await timeline.getByText("00:20").click();
-  expect([await selected(), await page.evaluate(() => window.player.state.frame)]).toEqual(["nothing", 620]);
+  await timeline.getByText("00:20").click({ position: { x: 10, y: 5 } });
+  expect([await selected(), await page.evaluate(() => window.player.state.frame)]).toEqual(["nothing", 614]);
   await clip("Gulls").press("Enter");
   expect(await selected()).toBe("gulls");
 });
