@@ -210,9 +210,23 @@ function copyPicture(player: HTMLVideoElement, canvas: HTMLCanvasElement): void 
   canvas.getContext("2d")!.drawImage(player, 0, 0);
 }
 
+/** How long a picture may take to reach the page: on a busy computer, seconds. */
+const PICTURE_MS = 10_000;
+
+/** Called before something brings a new picture. What it returns waits until that is there, or for so long. */
+function nextPicture(player: HTMLVideoElement): (ms: number) => Promise<unknown> {
+  const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
+  return (ms) => Promise.race([shown, new Promise((resolve) => setTimeout(resolve, ms))]);
+}
+
 async function showTime(player: HTMLVideoElement, time: number, playing: boolean, signal: AbortSignal) {
   if (player.error) return;
-  if (startOf(player) === undefined) await nextEvent(player, "loadeddata", signal);
+  if (startOf(player) === undefined) {
+    const first = nextPicture(player);
+    await nextEvent(player, "loadeddata", signal);
+    // Else it would be taken for the sought one.
+    if (!playing && player.videoWidth > 0) await first(PICTURE_MS);
+  }
   if (signal.aborted) return;
   if (playing) return follow(player, { time, playing }, TOLERANCE);
   player.pause();
@@ -220,11 +234,13 @@ async function showTime(player: HTMLVideoElement, time: number, playing: boolean
   let knownEnd: number;
   do {
     knownEnd = player.duration;
-    const shown = new Promise((resolve) => player.requestVideoFrameCallback(resolve));
+    const before = player.currentTime;
+    const sought = nextPicture(player);
     seek(player, target);
     await nextEvent(player, "seeked", signal);
-    // The sought picture reaches the page a moment after the event, or not at all when it was there already.
-    await Promise.race([shown, new Promise((resolve) => setTimeout(resolve, 100))]);
+    // The sought picture reaches the page after the event, or not at all when it was there already.
+    const isThere = player.currentTime === before || player.videoWidth === 0;
+    await sought(isThere ? 100 : PICTURE_MS);
     // A file whose times begin late may know its end only by and by.
   } while (target > knownEnd && player.duration > knownEnd && !signal.aborted);
 }
