@@ -9,7 +9,7 @@ import { HiddenPageTimeout, type HiddenPages } from "../contract.ts";
 import { createHiddenPages } from "./hidden-pages.ts";
 
 /** A row of pixels in known colours: opaque, half see-through, and nothing. */
-const PICTURE = `<!doctype html><style>html, body { margin: 0; font-size: 0 } div { position: absolute; top: 0; width: 10px; height: 20px }</style>
+const PICTURE = `<!doctype html><link rel="icon" href="data:," /><style>html, body { margin: 0; font-size: 0 } div { position: absolute; top: 0; width: 10px; height: 20px }</style>
 <div style="left: 0; background: rgb(200, 40, 40)"></div>
 <div style="left: 10px; background: rgb(0 0 255 / 50%)"></div>
 <a href="/elsewhere" target="_self">link</a><a id="new" href="/elsewhere" target="_blank">new</a>`;

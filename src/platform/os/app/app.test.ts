@@ -1,4 +1,4 @@
-import { execFile, spawn, type ChildProcess } from "node:child_process";
+import { execFile, spawn, spawnSync, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -67,13 +67,9 @@ function start(args: string[] = [], cwd = folder) {
   return { child, input: child.stdin!, lines, told, firstLine, ended: once(child, "close") };
 }
 
-const alive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
+/** An ended program that nobody has collected yet doesn't count: a container's first process may never do that. */
+const alive = (pid: number) =>
+  /^[^Z]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" }).stdout);
 
 describe("single instance", () => {
   test("of several starts in the same instant one runs and hears of all the others", async () => {
