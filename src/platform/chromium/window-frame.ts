@@ -63,14 +63,13 @@ export class WindowFrame {
     const { x: left, y: top, width, height } = { ...this.#bounds, ...bounds };
     const grows = width > this.#bounds.width || height > this.#bounds.height;
     if (grows && staysInPlace()) return this.setState("maximised");
-    this.#asked = this.#allowed({ width, height });
-    this.#bounds = { x: left, y: top, ...this.#asked };
+    this.#asked = { width, height };
+    this.#bounds = { x: left, y: top, width, height };
     const place = bounds.x === undefined && bounds.y === undefined ? {} : { left, top };
-    const size = this.#asked;
     this.#enqueue(async () => {
       // The browser moves and sizes a window in its normal state only.
       if (this.#state !== "normal") await this.#restore();
-      await this.#set({ ...place, ...size });
+      await this.#set({ ...place, width, height });
     });
   }
 
@@ -155,11 +154,12 @@ export class WindowFrame {
     if (kept.width !== width || kept.height !== height) await this.#set(kept);
   }
 
+  /** The app asks for less than the smallest size on a screen without room for that: then this is the smallest. */
   #allowed({ width, height }: Size): Size {
-    const { minimumSize } = this.#rules;
+    const { minimumSize = { width: 0, height: 0 } } = this.#rules;
     return {
-      width: Math.max(width, minimumSize?.width ?? 0),
-      height: Math.max(height, minimumSize?.height ?? 0),
+      width: Math.max(width, Math.min(minimumSize.width, this.#asked.width)),
+      height: Math.max(height, Math.min(minimumSize.height, this.#asked.height)),
     };
   }
 }
