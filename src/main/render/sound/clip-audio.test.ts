@@ -65,6 +65,15 @@ test("forgets the sounds that were used longest ago, but none that an export rea
   expect(left()).toEqual(["a", "x"]);
 });
 
+test("a new sound stays beside older ones from later, as the computer's clock was put back", async () => {
+  fs.mkdirSync(cache, { recursive: true });
+  const large = path.join(cache, "large.wav");
+  fs.writeFileSync(large, "");
+  fs.truncateSync(large, 2 * 1024 ** 3);
+  fs.utimesSync(large, new Date(Date.now() + 3_600_000), new Date());
+  expect(fs.existsSync(await processClipAudio(root, { src, settings: quieter }))).toBe(true);
+});
+
 test("a sound that is asked for again counts as used", async () => {
   const request = { src, settings: quieter };
   const output = await processClipAudio(root, request);
