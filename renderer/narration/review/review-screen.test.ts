@@ -34,6 +34,8 @@ test("words, chips and handles edit the take, and the player follows", async () 
   await page.mouse.up();
   await page.button("1.1s pause").waitFor();
   await page.keyboard.press("Escape");
+  // A closed popover gives the keyboard back only after it has gone.
+  await page.button("1.1s pause").and(page.locator(":focus")).waitFor();
 
   const end = page.getByRole("slider", { name: "Trim end" });
   await end.hover();
