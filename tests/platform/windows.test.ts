@@ -111,13 +111,11 @@ describe.each([
     window.focus();
     await expect.poll(() => desktop.windows.focused()).toBe(window);
 
-    if (headless) window.setBounds({ width: 700 });
-    else {
-      // As a person drags it, past the app.
-      const { windowId } = await session(window).send("Browser.getWindowForTarget");
-      await session(window).send("Browser.setWindowBounds", { windowId, bounds: { width: 600 } });
-      await expect.poll(() => events).toContain("bounds");
-    }
+    // As a person drags it, past the app.
+    const { windowId } = await session(window).send("Browser.getWindowForTarget");
+    await session(window).send("Browser.setWindowBounds", { windowId, bounds: { width: 600 } });
+    if (headless) first.focus(); // Without a screen, the page isn't told of its new size.
+    await expect.poll(() => events).toContain("bounds");
     await expect.poll(() => window.bounds.width).toBe(700);
     window.setState("fullscreen");
     await expect.poll(() => window.state).toBe("fullscreen");
