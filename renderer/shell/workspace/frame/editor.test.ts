@@ -137,6 +137,7 @@ test("stages are approved one after the other, down to the last", async () => {
   const notice = page.getByRole("listitem").filter({ hasText: "An AI agent asks you to approve the video" });
   await notice.getByRole("button", { name: "Review" }).click();
   await chosen(page, "Video");
+  await notice.waitFor({ state: "detached" });
   page.bridge.answer("workflow:approve", () => {
     throw new Error("Not ready to approve: Clips.");
   });
