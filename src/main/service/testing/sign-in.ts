@@ -8,7 +8,7 @@ export async function signIn(
 ): Promise<void> {
   appState.open(folder, () => {});
   const ignore = () => () => {};
-  await openService({
+  openService({
     app: {
       packaged: false,
       path: () => folder,

@@ -75,7 +75,7 @@ async function start({ version = "1.2.0", packaged = false } = {}): Promise<void
     quit: () => quit(),
   };
   appState.open(folder);
-  await openService({
+  openService({
     app: { ...app, packaged: false },
     windows,
     secureStore: {} as never,
