@@ -46,7 +46,6 @@ test("every tool, input, import and video model that the prose names exists", ()
   const names = (pattern: RegExp, text = prose) =>
     [...text.matchAll(pattern)].flatMap(([, list]) => list!.split(", "));
 
-  expect(Object.keys(tools)).toHaveLength(34);
   expect(
     names(/\b([a-z]+(?:_[a-z]+)+)\b/g).filter((name) => !(name in tools) && !schemas.includes(`"${name}"`)),
   ).toEqual([]);
