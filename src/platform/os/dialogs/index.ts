@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
 import type { App, AppWindow, Dialogs, FileFilter, TestSeam } from "../../contract.ts";
 import type { AppPages } from "../app-pages.ts";
+import { onKde } from "../kde.ts";
 import { runProgram } from "../program.ts";
 import { createCovers } from "./cover.ts";
 import { kdialog } from "./kdialog.ts";
@@ -127,8 +128,7 @@ function findProgram(): DialogProgram {
     throw new Error("Ostrel can't show a dialog: this session has no display.");
   const has = (name: string) =>
     (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
-  const onKde = /\bKDE\b/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
-  if (has("kdialog") && (onKde || !has("zenity"))) return kdialog;
+  if (has("kdialog") && (onKde() || !has("zenity"))) return kdialog;
   if (has("zenity")) return zenity;
   throw new Error("Ostrel can't show a dialog: install zenity or kdialog.");
 }

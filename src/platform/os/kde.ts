@@ -1,0 +1,1 @@
+export const onKde = (): boolean => /\bKDE\b/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
