@@ -47,7 +47,7 @@ function coverInPage(): void {
   note.role = "status";
   note.textContent = "Waiting for your answer in the open dialog.";
   note.style.cssText = `padding: 8px 14px; border-radius: 8px; background: #2a1522; color: #f7eef3;
-    box-shadow: 0 0 0 1px rgb(247 238 243 / 0.2); font: 13px/18px Inter, system-ui, sans-serif`;
+    outline: 1px solid rgb(247 238 243 / 0.2); font: 13px/18px Inter, system-ui, sans-serif`;
 
   const events = ["keydown", "pointerdown", "mousedown", "click", "contextmenu", "dragover", "drop"];
   for (const name of events) {
