@@ -100,4 +100,4 @@ export { WaveBars } from "./preview/wave-bars.tsx";
 export { bringIntoView } from "./dom/bring-into-view.ts";
 export { classes } from "./dom/classes.ts";
 export { isInField, isTyping, useWheel } from "./dom/events.ts";
-export { useReducedMotion } from "./dom/media-query.ts";
+export { useContrastTheme, useReducedMotion } from "./dom/media-query.ts";

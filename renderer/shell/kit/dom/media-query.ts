@@ -14,3 +14,6 @@ export function useMediaQuery(query: string): boolean {
 
 /** For movement that a script makes; what styles move follows the preference by itself. */
 export const useReducedMotion = () => useMediaQuery("(prefers-reduced-motion: reduce)");
+
+/** For colours that a script reads; styles take on the system's contrast theme by themselves. */
+export const useContrastTheme = () => useMediaQuery("(forced-colors: active)");

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
-import { useTheme } from "../../../shell/kit/index.ts";
+import { useContrastTheme, useTheme } from "../../../shell/kit/index.ts";
 import { NODE_INSET } from "../dimensions.ts";
 import { LanePainter, type PaintedLane } from "./lane-painter.ts";
 import { pictures } from "./pictures.ts";
@@ -16,6 +16,7 @@ export function LaneCanvas(lane: PaintedLane) {
   const painter = useRef<LanePainter>(null);
   const isNear = useRef(true);
   const { resolved: theme } = useTheme();
+  const hasContrastTheme = useContrastTheme();
   const paint = useEffectEvent(() => {
     painter.current ??= new LanePainter(canvas.current!);
     if (isNear.current) painter.current.paint(lane);
@@ -38,6 +39,6 @@ export function LaneCanvas(lane: PaintedLane) {
     return () => observer.disconnect();
   }, []);
   // The page takes on its theme only after this has been drawn.
-  useEffect(() => paint(), [theme]);
+  useEffect(() => paint(), [theme, hasContrastTheme]);
   return <canvas ref={canvas} style={{ top: NODE_INSET }} className="absolute" />;
 }

@@ -121,12 +121,13 @@ export class LanePainter {
   }
 }
 
-const themes = new Map<boolean, Colours>();
+const themes = new Map<string, Colours>();
 
 /** A canvas knows no custom properties, and asking for them takes a moment: it is done once for each theme. */
 function coloursNow(): Colours {
   const isDark = document.documentElement.classList.contains("dark");
-  const known = themes.get(isDark);
+  const theme = `${isDark} ${matchMedia("(forced-colors: active)").matches}`;
+  const known = themes.get(theme);
   if (known) return known;
   const style = getComputedStyle(document.documentElement);
   const colours: Colours = {
@@ -137,6 +138,6 @@ function coloursNow(): Colours {
     shade: style.getPropertyValue("--picture-shade"),
     waveOnPicture: style.getPropertyValue("--picture-wave"),
   };
-  themes.set(isDark, colours);
+  themes.set(theme, colours);
   return colours;
 }
