@@ -49,7 +49,7 @@ export function App() {
   }, [loading]);
 
   const screen = () => {
-    if (loading) return <StartupScreen />;
+    if (loading) return <StartupScreen needsAccount={!account} />;
     if (onboarding) {
       return (
         <OnboardingFlow
