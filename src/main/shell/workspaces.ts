@@ -6,6 +6,7 @@ import { SerialQueue } from "../../shared/base/serial-queue.ts";
 import type { AppWindow, Desktop, PageRequest } from "../../platform/contract.ts";
 import { SAVE_NOW } from "../../shared/bridge/index.ts";
 import type { FileEntry, WorkspaceInfo } from "../../shared/workspace/files.ts";
+import { whenAccountRead } from "../service/index.ts";
 import { closeStudioSession, studioSessionForWindow } from "../studio/index.ts";
 import { disposeComponentPreviews } from "../studio/previews/index.ts";
 import { appState, realPath, Workspace } from "../workspace/index.ts";
@@ -129,6 +130,8 @@ export class OpenWorkspaces {
         await Promise.race([loaded, wait(PAGE_LOAD_MS, undefined, { ref: false })]);
         await this.#openWorkspaceInWindow(target, workspace);
       }
+      // At the start the system may be asking for a password, which this would cover.
+      await whenAccountRead();
       target.focus();
     });
   }
