@@ -1,4 +1,5 @@
 import type { FileFilter } from "../../contract.ts";
+import type { Outcome } from "../program.ts";
 import { choice, type DialogProgram } from "./program.ts";
 
 export const kdialog: DialogProgram = {
@@ -24,7 +25,7 @@ export const kdialog: DialogProgram = {
     const others = buttons.filter((_, index) => index !== cancel);
     if (others.length === 0) {
       const box = { info: "--msgbox", question: "--msgbox", warning: "--sorry", error: "--error" }[kind];
-      choice(await run("kdialog", ["--title", "Ostrel", box, text, "--ok-label", buttons[cancel]!]));
+      pressed(await run("kdialog", ["--title", "Ostrel", box, text, "--ok-label", buttons[cancel]!]));
       return cancel;
     }
     if (others.length > 2) {
@@ -34,12 +35,16 @@ export const kdialog: DialogProgram = {
     const labels = ["--yes-label", others[0]!, "--no-label", others[1] ?? buttons[cancel]!];
     if (others.length === 2) labels.push("--cancel-label", buttons[cancel]!);
     const box = (kind === "warning" ? "--warning" : "--") + (others.length === 2 ? "yesnocancel" : "yesno");
-    const { code, errors } = await run("kdialog", ["--title", "Ostrel", box, text, ...labels]);
-    if (code === null || code > 2) throw new Error(`The dialog couldn't be shown. ${errors.trim()}`.trim());
-    const chosen = others[code];
+    const chosen = others[pressed(await run("kdialog", ["--title", "Ostrel", box, text, ...labels]))];
     return chosen === undefined ? cancel : buttons.indexOf(chosen);
   },
 };
+
+/** The number of the button in a message. Closing it counts as the third, however many there are. */
+function pressed({ code, errors }: Outcome): number {
+  if (code === null || code > 2) throw new Error(`The dialog couldn't be shown. ${errors.trim()}`.trim());
+  return code;
+}
 
 const patterns = (filters: FileFilter[] = []) =>
   filters
