@@ -130,13 +130,13 @@ test("a take that finds no room for its files stays until there is some, also wh
   const page = new AbortController();
   const { takeId } = beginTake(...booth.video, "one", { sampleRate: RATE, signal: page.signal });
   await appendTakePcm(takeId, SPEECH.samples);
-  const parts = booth.files(PARTS);
   const full = () => {
     throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
   };
   using rename = vi.spyOn(fs, "renameSync").mockImplementation(full);
   const unsaved = { unsaved: "The disk is full. Free some space and try again." };
   expect(await finishTake(takeId)).toEqual(unsaved);
+  const parts = booth.files(PARTS);
   const leaving = finishTake(takeId);
   page.abort();
   expect(await leaving).toEqual(unsaved);
