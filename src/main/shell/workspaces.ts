@@ -120,7 +120,7 @@ export class OpenWorkspaces {
     const root = path.resolve(folder);
     if (!fs.statSync(root, { throwIfNoEntry: false })?.isDirectory())
       return this.#reportMissing(root, preferred);
-    await this.#queue.run(async () => {
+    const window = await this.#queue.run(async () => {
       let target = this.windowForWorkspace(root);
       if (!target) {
         const workspace = Workspace.open(root); // A broken one opens no window.
@@ -130,10 +130,10 @@ export class OpenWorkspaces {
         await Promise.race([loaded, wait(PAGE_LOAD_MS, undefined, { ref: false })]);
         await this.#openWorkspaceInWindow(target, workspace);
       }
-      // At the start the system may be asking for a password, which this would cover.
-      await whenAccountRead();
-      target.focus();
+      return target;
     });
+    // At the start the system may be asking for a password, which the window would cover.
+    void whenAccountRead().then(() => window.focus());
   }
 
   /** Asks the person for a folder. Null when there is nothing new to show in this window. */
