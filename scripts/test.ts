@@ -12,24 +12,17 @@ const words = process.argv.slice(2);
 
 const run = (script: string, ...args: string[]) =>
   spawnSync(process.execPath, [script, ...args], { stdio: "inherit" }).status === 0;
-const bin = (name: string) => join("node_modules", ...name.split("/"));
 
 await buildPages({ fixtures: true });
 // Every test file runs in a process of its own, and they all load the same large packages.
 process.env.NODE_COMPILE_CACHE ??= join(process.cwd(), "build/compiled");
-const sound =
-  words.length > 0 ||
-  [
-    run(bin("typescript/bin/tsc"), "--noEmit"),
-    run(bin("oxlint/bin/oxlint")),
-    run(bin("prettier/bin/prettier.cjs"), "--check", "--log-level=warn", "."),
-  ].every(Boolean);
+const sound = words.length > 0 || run("scripts/check.ts");
 
 const folder = mkdtempSync(join(tmpdir(), "ostrel-tests-"));
 try {
   const report = join(folder, "report.json");
   const passed = run(
-    bin("vitest/vitest.mjs"),
+    "node_modules/vitest/vitest.mjs",
     "run",
     "--reporter=default",
     "--reporter=json",
