@@ -35,7 +35,7 @@ export function resolveInside(
 ): string {
   const plain = (rel ?? "").replaceAll("\\", "/").replace(/^\/+/, "");
   const inside = path.relative(root, path.resolve(root, plain));
-  if (inside.startsWith("..") || path.isAbsolute(inside)) {
+  if (isOutside(inside)) {
     throw new Error(`Path is outside the workspace: ${rel}`);
   }
   if (platform === "win32" && inside.split(path.sep).some(isRefusedByWindows)) {
@@ -139,6 +139,9 @@ export function isMetaName(name: string, platform: NodeJS.Platform = process.pla
 /** Whether a name is that of one folder, so that it can't lead anywhere else. */
 export const isFolderName = (name: unknown): name is string =>
   typeof name === "string" && name !== "" && name !== "." && name !== ".." && !/[/\\\0]/.test(name);
+
+/** Whether a path relative to a folder leads out of it. Between two drives of Windows there is no relative one. */
+export const isOutside = (rel: string): boolean => rel.startsWith("..") || path.isAbsolute(rel);
 
 /** The path relative to the root, with "/"; "" for the root itself. */
 export const toRel = (root: string, absolute: string): string =>
