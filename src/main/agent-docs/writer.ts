@@ -3,6 +3,7 @@ import fs from "node:fs";
 import path from "node:path";
 import type { AgentSetupResult } from "../../shared/app/agents.ts";
 import {
+  copyFileSync,
   isRegularFile,
   leadsInside,
   META_DIR,
@@ -96,10 +97,12 @@ export class SetupWriter {
     if (!isCurrent) {
       if (isRegularFile(target)) remove(target);
       remove(path.dirname(target));
-      fs.cpSync(typesDir, metaFolder(this.#root, "types"), {
-        recursive: true,
-        filter: (file) => file !== source,
-      });
+      for (const entry of fs.readdirSync(typesDir, { recursive: true, withFileTypes: true })) {
+        const file = path.join(entry.parentPath, entry.name);
+        if (!entry.isFile() || file === source) continue;
+        const folder = metaFolder(this.#root, "types", path.relative(typesDir, entry.parentPath));
+        copyFileSync(file, path.join(folder, entry.name));
+      }
       writeFile(target, versions);
     }
     this.#report(`${META_DIR}/types/`, !isCurrent);

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { copyFile } from "./copy-file.ts";
 import { existsInside, leadsInside, realPath, resolveInside, toRel } from "./paths.ts";
 import type { Workspace } from "./workspace.ts";
 import { temporaryFor } from "./write-file.ts";
@@ -35,7 +36,7 @@ export async function placeFile(wanted: string, write: WriteStep): Promise<strin
 export const copyFrom =
   (source: string): WriteStep =>
   async (destination) => {
-    await fs.promises.copyFile(source, destination, fs.constants.COPYFILE_FICLONE);
+    await copyFile(source, destination);
     const now = new Date();
     await fs.promises.utimes(destination, now, now).catch(() => {}); // some network disks refuse
   };

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { temporaryFileIn } from "../../../platform/temporary.ts";
 import { extOf } from "../../../shared/media/edit-formats.ts";
-import { metaFolder, resolveInside } from "../../workspace/index.ts";
+import { copyFile, metaFolder, resolveInside } from "../../workspace/index.ts";
 import { OperationError } from "./operation-error.ts";
 import { isTaken } from "./outputs.ts";
 
@@ -49,7 +49,9 @@ export async function produceNew(
     if (error instanceof OperationError) throw error;
     // Most likely another disk. The copy, too, takes the name only when it is whole.
     await using copy = await temporaryFileIn(path.dirname(target), "edit");
-    await fs.promises.cp(output, copy.path, { recursive: true });
+    if (isFolder) fs.mkdirSync(copy.path);
+    for (const name of isFolder ? fs.readdirSync(output) : [""])
+      await copyFile(path.join(output, name), path.join(copy.path, name));
     moveFrom(copy.path);
   }
   return target;

@@ -1,7 +1,7 @@
 /**
- * Tells of the app's own writes, so that whatever else a folder watcher reports is known to come from another program, and
- * so that they are known also where the disk tells of no change.
- * The functions of `fs` that write are wrapped once, at start.
+ * Tells of the app's own writes, so that whatever else a folder watcher reports is known to come from another program,
+ * and so that they are known also where the disk tells of no change. The functions of `fs` that write are wrapped once,
+ * at start.
  */
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";

@@ -1,5 +1,4 @@
 /** The tools that inspect and edit media files with FFmpeg. A stopped turn cancels their runs. */
-import fs from "node:fs";
 import { z } from "zod";
 import {
   analyzeInput,
@@ -16,7 +15,7 @@ import {
   runRawFfmpeg,
   type MediaAnalysis,
 } from "../../../media/index.ts";
-import { LAYOUT, metaPath, META_DIR, resolveInside } from "../../../workspace/index.ts";
+import { copyFileSync, LAYOUT, metaPath, META_DIR, resolveInside } from "../../../workspace/index.ts";
 import { normalisePath } from "../../paths.ts";
 import { NOT_TEXT, readUtf8 } from "../../text-files.ts";
 import { errorOutput, imagePart, textPart } from "../model-output.ts";
@@ -124,7 +123,7 @@ async function addWritten(
     if (readUtf8(source) === NOT_TEXT && !path.startsWith(`${LAYOUT.assets}/`))
       return { error: `${path} isn't text. Have the filter write it under assets/.` };
     writes.snapshot(path, "create", call);
-    fs.copyFileSync(source, resolveInside(root, path), fs.constants.COPYFILE_EXCL);
+    copyFileSync(source, resolveInside(root, path));
     writes.changed([path]);
     return undefined;
   });

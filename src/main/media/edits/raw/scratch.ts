@@ -4,7 +4,14 @@
  */
 import fs from "node:fs";
 import path from "node:path";
-import { existsInside, isRegularFile, leadsInside, resolveInside, toRel } from "../../../workspace/index.ts";
+import {
+  copyFile,
+  existsInside,
+  isRegularFile,
+  leadsInside,
+  resolveInside,
+  toRel,
+} from "../../../workspace/index.ts";
 import { OperationError } from "../operation-error.ts";
 import { isTaken } from "../outputs.ts";
 import { refusedFile } from "./guard.ts";
@@ -27,7 +34,7 @@ export async function fillScratch(scratch: string, root: string, names: readonly
       const source = resolveInside(root, file);
       if (!isRegularFile(source) || !leadsInside(root, file)) continue;
       const copy = resolveInside(scratch, file);
-      await fs.promises.copyFile(source, copy, fs.constants.COPYFILE_FICLONE);
+      await copyFile(source, copy);
       fs.utimesSync(copy, COPIED, COPIED);
     }
   }
