@@ -86,6 +86,18 @@ test("where renaming is refused the file is written in place", () => {
   expect(leftBehind()).toEqual([]);
 });
 
+test("a disk that refuses modes gets the new file whole, too", () => {
+  fs.writeFileSync(file, "old");
+  const open = fs.openSync(file, "r");
+  vi.spyOn(fs, "chmodSync").mockImplementation(() => {
+    throw Object.assign(new Error("EPERM: operation not permitted, chmod"), { code: "EPERM" });
+  });
+  writeFile(file, "new");
+  expect(fs.readFileSync(open, "utf8")).toBe("old"); // Nothing was written over it.
+  fs.closeSync(open);
+  expect(fs.readFileSync(file, "utf8")).toBe("new");
+});
+
 test("a read-only file and a missing folder are refused as the system does", () => {
   fs.writeFileSync(file, "old", { mode: 0o444 });
   expect(() => writeFile(file, "new")).toThrow(`EACCES: permission denied, open '${file}'`);

@@ -67,7 +67,8 @@ function replace(target: string, data: string | Uint8Array, mode: number | undef
   const temporary = temporaryFor(target);
   try {
     fs.writeFileSync(temporary, data, { flag: "wx" });
-    if (mode !== undefined) fs.chmodSync(temporary, mode);
+    // Only where it must: Windows' disks in WSL can refuse it, and have one mode for all.
+    if (mode !== undefined && mode !== fs.statSync(temporary).mode) fs.chmodSync(temporary, mode);
     fs.renameSync(temporary, target);
     return true;
   } catch (error) {
