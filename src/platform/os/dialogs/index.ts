@@ -153,8 +153,15 @@ function bringForward(pid: number | undefined): void {
 
 /** The person has just acted in the window that asks, so it is the active one; the dialog stays above it. */
 async function aboveActiveWindow(): Promise<string[]> {
-  if (!process.env.DISPLAY) return [];
+  const parent = await activeWindow();
+  return parent ? [`--attach=${parent}`, "--modal"] : [];
+}
+
+async function activeWindow(): Promise<number | undefined> {
+  if (!process.env.DISPLAY) return undefined;
   const answer = await runProgram("xprop", ["-root", "_NET_ACTIVE_WINDOW"]);
-  const id = /window id # (0x[0-9a-f]+)/i.exec(answer?.output ?? "")?.[1];
-  return id && Number(id) ? [`--attach=${Number(id)}`, "--modal"] : [];
+  const id = Number(/window id # (0x[0-9a-f]+)/i.exec(answer?.output ?? "")?.[1] ?? 0);
+  // It may be a dialog that has just closed, whose number the next one gets. Above itself, that would hang WSL's display.
+  const isThere = id && (await runProgram("xprop", ["-id", `${id}`, "WM_CLASS"]))?.code === 0;
+  return isThere ? id : undefined;
 }
