@@ -33,13 +33,15 @@ export function findNode() {
 }
 
 function installPackages() {
-  loosenLockFile();
-  const wanted = createHash("sha256")
-    .update(readFileSync("package-lock.json"))
-    .update(`${process.platform}-${process.arch}`)
-    .digest("hex");
   const stamp = join("node_modules", ".installed");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  const state = () =>
+    createHash("sha256")
+      .update(readFileSync("package-lock.json"))
+      .update(`${process.platform}-${process.arch}`)
+      .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state()) return;
+  loosenLockFile();
+  const wanted = state();
   console.log("Installing packages…");
   // Asked through npm itself where it started this script: on Windows it is no program of its own.
   const npm = process.env.npm_execpath;
