@@ -176,7 +176,12 @@ test("a replaced frame goes only when nothing names it any more", async () => {
   const review = { path: "videos/demo/storyboard.json", baseline: `"${OLD}"`, conversationId: null };
   expect(await staysAfterBatch(OLD, () => workspace.db.ensureReviewBaseline(review))).toBe(true);
   workspace.db.resolveReview(review.path);
-  for (const file of ["components/Uses.tsx", "videos/other/video.json"]) {
+  for (const file of [
+    "components/Uses.tsx",
+    "components/uses.css",
+    "assets/data.json",
+    "videos/other/video.json",
+  ]) {
     workspace.writeText(file, JSON.stringify({ src: OLD }));
     expect(await staysAfterBatch()).toBe(true);
     fs.rmSync(path.join(workspace.root, file));
