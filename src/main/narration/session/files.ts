@@ -80,8 +80,7 @@ export function neededBeside(workspace: Workspace, slug: string, sectionId?: str
   const others = workspace.getScript(slug).sections.filter(({ id }) => id !== sectionId);
   const texts = namingTexts(workspace).set(videoPaths(slug).script, JSON.stringify(others));
   return (file: string): boolean =>
-    (!workspace.closed && workspace.db.mayReturn(path.posix.basename(file))) ||
-    texts.entries().some((text) => isNamedIn(text, file));
+    workspace.mayReturn(path.posix.basename(file)) || texts.entries().some((text) => isNamedIn(text, file));
 }
 
 /** Names for a section's new sound and camera video. The user's own files may have such names, but no timings beside them. */

@@ -30,7 +30,10 @@ export const studioRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"stud
     const workspace = workspaces.requireWorkspace(request);
     const manifestPath = path.join(workspace.videoDir(slug), "video.json");
     const result = saveStudioChangesToManifestFile({ ...changes, manifestPath });
-    if (result.ok) workspace.noteUserSave(videoPaths(slug).manifest);
+    if (result.ok) {
+      workspace.noteUserSave(videoPaths(slug).manifest);
+      workspace.noteEditedTimeline(changes.base);
+    }
     const session = studioSessionForWindow(request.window.id);
     if (session?.video === slug && (result.ok || result.manifest)) session.onPageAhead();
     return result;
