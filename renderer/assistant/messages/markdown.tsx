@@ -30,9 +30,17 @@ const COMPONENTS: Components = {
   a: ({ href, children }) => <Link address={textOf(href)}>{children}</Link>,
   // Loading a picture would send its address, and whatever the model has put into it.
   img: ({ src, alt }) => <Link address={textOf(src)}>{alt || textOf(src)}</Link>,
+  // Their numbers, points, bar and first column stand where the text begins.
+  ol: ({ start, children }) => (
+    <ol dir="auto" start={start}>
+      {children}
+    </ol>
+  ),
+  ul: ({ children }) => <ul dir="auto">{children}</ul>,
+  blockquote: ({ children }) => <blockquote dir="auto">{children}</blockquote>,
   table: ({ children }) => (
     <div className="chat-table">
-      <table>{children}</table>
+      <table dir="auto">{children}</table>
     </div>
   ),
 };

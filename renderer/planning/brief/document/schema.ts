@@ -107,6 +107,9 @@ const StandardSet = StarterKit.extend({
   // A typed file name such as "notes.md" would become a link.
   link: { openOnClick: false, autolink: false },
   trailingNode: { node: "paragraph" },
+  bulletList: { HTMLAttributes: { dir: "auto" } },
+  orderedList: { HTMLAttributes: { dir: "auto" } },
+  blockquote: { HTMLAttributes: { dir: "auto" } },
   dropcursor: { color: "var(--accent)", width: 2 },
 });
 

@@ -8,7 +8,7 @@ const END = 10;
 export function FileName({ path, className }: { path: string; className: string }) {
   const letters = [...fileName(path)];
   return (
-    <p title={path} className={classes("flex whitespace-pre", className)}>
+    <p dir="auto" title={path} className={classes("flex whitespace-pre", className)}>
       <span className="overflow-hidden text-ellipsis">{letters.slice(0, -END).join("")}</span>
       {letters.slice(-END).join("")}
     </p>

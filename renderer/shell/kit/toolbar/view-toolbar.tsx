@@ -70,6 +70,7 @@ export function ViewToolbar({
       >
         {title && (
           <div
+            dir="auto"
             className={classes("text-sm font-medium whitespace-nowrap", narrow && "min-w-0 shrink! truncate")}
           >
             {title}

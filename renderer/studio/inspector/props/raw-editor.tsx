@@ -40,6 +40,7 @@ export function RawEditor({ owner, props, onChange }: RawEditorProps) {
         aria-invalid={error !== undefined || undefined}
         aria-describedby={error && errorId}
         spellCheck={false}
+        dir="ltr"
         value={text}
         onChange={(event) => {
           setText(event.target.value);

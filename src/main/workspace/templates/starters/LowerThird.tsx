@@ -47,8 +47,12 @@ export default function LowerThird({
           transform: `translateX(${(shown - 1) * 60 * unit}px)`,
         }}
       >
-        <div style={{ color: "#1A0612", fontSize: 40 * unit, fontWeight: 600 }}>{name}</div>
-        <div style={{ color: "#9A6480", fontSize: 28 * unit }}>{role}</div>
+        <div dir="auto" style={{ color: "#1A0612", fontSize: 40 * unit, fontWeight: 600 }}>
+          {name}
+        </div>
+        <div dir="auto" style={{ color: "#9A6480", fontSize: 28 * unit }}>
+          {role}
+        </div>
       </div>
     </AbsoluteFill>
   );

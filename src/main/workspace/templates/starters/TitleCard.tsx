@@ -38,6 +38,7 @@ export default function TitleCard({
       }}
     >
       <div
+        dir="auto"
         style={{
           color: accent,
           fontSize: 28 * unit,
@@ -50,6 +51,7 @@ export default function TitleCard({
         {eyebrow}
       </div>
       <div
+        dir="auto"
         style={{
           color: "#FFFFFF",
           fontFamily: "'Radio Canada Big', Inter, sans-serif",
@@ -65,6 +67,7 @@ export default function TitleCard({
         {title}
       </div>
       <div
+        dir="auto"
         style={{
           color: "rgba(255,255,255,0.7)",
           fontSize: 40 * unit,
