@@ -13,7 +13,13 @@ import {
   type Confirmation,
   type ToolbarAction,
 } from "../../shell/kit/index.ts";
-import { ReadError, scriptFile, StageBar, useSyncedRecord } from "../../shell/workspace/index.ts";
+import {
+  ReadError,
+  scriptFile,
+  StageBar,
+  useSyncedRecord,
+  useWorkspace,
+} from "../../shell/workspace/index.ts";
 import { useStore } from "../../store.ts";
 import { useLastingUndo } from "../work.ts";
 import { ScriptEmptyState, ScriptGeneratingState } from "./beginning.tsx";
@@ -23,7 +29,7 @@ import { Transport } from "./playback/transport.tsx";
 import { NarrationNotice, RecordingBanner, stepsToRecord } from "./recording/notices.tsx";
 import { RecordingDialog } from "./recording/recording-dialog.tsx";
 import { useNarrationSteps } from "./recording/steps.ts";
-import { sectionActions } from "./rows/section-actions.ts";
+import { sectionActions, type Deletions } from "./rows/section-actions.ts";
 import { SectionRow } from "./rows/section-row.tsx";
 import { scriptWorkFor, type ScriptWork } from "./script-work.ts";
 import { ScriptVoicesControl } from "./voices/voices-control.tsx";
@@ -44,11 +50,16 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
   const [confirmation, ask] = useState<Confirmation>();
   const [isChoosingRecording, setChoosingRecording] = useState(false);
   const { played, presses, play } = usePlayedSection(sections);
-  const deletions = useLastingUndo(work.record, (): (() => void)[] => []);
+  const deletions = useLastingUndo(work.record, (): Deletions => new Map());
   const actions = useMemo(
     () => sectionActions({ work, select, play, ask, deletions }),
     [work, select, play, ask, deletions],
   );
+  // Narration that the assistant makes changes the file, too, but none of its words.
+  const isRewritten = useWorkspace().reviews.some(({ path }) => path === work.record.file.path);
+  useEffect(() => {
+    if (isRewritten) actions.forgetDeletions();
+  }, [isRewritten, actions]);
   useEffect(() => {
     // In a text, Ctrl+Z takes back what was typed there.
     const onKeyDown = (event: KeyboardEvent) => {
@@ -90,7 +101,10 @@ function ScriptView({ video, script, work }: { video: VideoSummary; script: Scri
     );
   const transcribe = async (path: string) => {
     const succeeded = await work.transcribe(path);
-    if (succeeded) play(undefined);
+    if (succeeded) {
+      play(undefined);
+      actions.forgetDeletions();
+    }
     return succeeded;
   };
 

@@ -24,13 +24,16 @@ import { newSpeaker, type ScriptWork } from "../script-work.ts";
 /** How long the notice offers to take a deletion back. */
 const UNDO_MS = 20_000;
 
+/** Notice → what takes the deletion back that it tells of. */
+export type Deletions = Map<string | number, () => void>;
+
 interface Tab {
   work: ScriptWork;
   select: (sectionId: string) => void;
   play: (section: ScriptSection) => void;
   ask: (confirmation: Confirmation) => void;
-  /** Take back a deletion each, the latest last. */
-  deletions: (() => void)[];
+  /** By their notices, the latest last. */
+  deletions: Deletions;
 }
 
 export type SectionActions = ReturnType<typeof sectionActions>;
@@ -43,15 +46,15 @@ export function sectionActions({ work, select, play, ask, deletions }: Tab) {
     const before = record.state.value!;
     record.edit((script) => removeSection({ script, sectionId }));
     const undo = () => {
-      deletions.splice(deletions.indexOf(undo), 1);
+      deletions.delete(notice);
       toast.dismiss(notice);
       record.edit((script) => restoreSection(script, before, sectionId));
     };
-    deletions.push(undo);
     const notice = toast("Section deleted", {
       duration: UNDO_MS,
       action: { label: "Undo", onClick: undo },
     });
+    deletions.set(notice, undo);
   }
 
   /** Asks first when another speaker ends the use of the user's own voice. */
@@ -130,6 +133,12 @@ export function sectionActions({ work, select, play, ask, deletions }: Tab) {
         remove(section.id);
       }
     },
-    undoDeletion: () => deletions.at(-1)?.(),
+    undoDeletion: () => [...deletions.values()].at(-1)?.(),
+
+    /** Call when the script is another: an old section would land in the new text, and end its review. */
+    forgetDeletions() {
+      for (const notice of deletions.keys()) toast.dismiss(notice);
+      deletions.clear();
+    },
   };
 }
