@@ -146,6 +146,8 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   #activate(slug: string | null): void {
     const isOther = slug !== this.#activeSlug;
     this.#activeSlug = slug;
+    // Whoever signs in again comes back to it: this page then starts from the same record.
+    if (slug) this.state.info.manifest.lastVideo = slug;
     this.#landedOn = null;
     if (isOther) this.#update({ arriving: slug !== null });
     void this.#loadWorkflow();
