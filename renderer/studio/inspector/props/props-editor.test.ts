@@ -85,6 +85,20 @@ test("fields are added, renamed, moved and taken away with the keyboard", async 
   expect((people as { name: string }[]).map(({ name }) => name)).toEqual(["Max", "Max", "Ada"]);
 });
 
+test("a long list draws the items that one scrolls to, and what follows it stays in reach", async () => {
+  const page = await edit();
+  await page.evaluate(() => {
+    const words = Array.from({ length: 200 }, (_, index) => ({ text: `Word ${index}`, start: index }));
+    window.editor.setProps("intro", () => ({ words, size: 4 }));
+  });
+  const size = field(page, "size");
+  await size.scrollIntoViewIfNeeded();
+  const texts = page.getByRole("tree").getByRole("textbox", { name: "text", exact: true });
+  await expect.poll(() => texts.last().inputValue()).toBe("Word 199");
+  expect(await size.evaluate((input) => input.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
+  expect(await page.getByRole("treeitem").count()).toBeLessThan(200);
+});
+
 test("a field takes the kind that is chosen for it", async () => {
   const page = await edit();
   const kinds: [string, string, unknown][] = [
