@@ -1,7 +1,7 @@
 import { componentPositions, problemKey } from "../src/shared/component-problems.ts";
 import { clamp } from "../src/shared/base/numbers.ts";
 import { isComponentClip } from "../src/shared/schema/manifest.ts";
-import { allClipPlacementsFromManifest, listAllClips } from "../src/shared/schema/placements.ts";
+import { allClipPlacementsFromManifest, listAllClips, viewStart } from "../src/shared/schema/placements.ts";
 import type { StageError } from "../src/shared/stage-protocol.ts";
 import { post } from "./host.ts";
 import { plainMessage } from "./react-messages.ts";
@@ -33,13 +33,17 @@ const inRenderMode: StageError[] = [];
 /** Modules whose next version is on its way. What the old one still draws wrong is nobody's business any more. */
 export const outgoing = new Set<string>();
 
-/** Reports a problem once. One that names no module belongs to the module that its stack names first. */
+/**
+ * Reports a problem once, with its frame in the whole video. One that names no module belongs to the module that its
+ * stack names first.
+ */
 export function reportStageError(problem: StageError): void {
   const module = problem.module ?? componentPositions(problem.stack ?? "")[0]?.module;
   if (module !== undefined && problem.kind === "render" && outgoing.has(module)) return;
-  const error = module === undefined ? problem : { ...problem, module };
+  const error = module === undefined ? { ...problem } : { ...problem, module };
   const key = problemKey(error);
   if (reported.has(key)) return;
+  if (error.frame !== undefined && state.manifest) error.frame += viewStart(state.manifest, state.view);
   reported.set(key, { error, origin: originOf(error) });
   if (RENDER_MODE) inRenderMode.push(error);
   post({ type: "error", error });

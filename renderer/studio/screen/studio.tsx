@@ -2,6 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { clamp } from "../../../src/shared/base/numbers.ts";
+import { viewStart } from "../../../src/shared/schema/browser.ts";
 import type { StudioSnapshot } from "../../../src/shared/studio-protocol.ts";
 import { processingText, useBackgroundStatuses } from "../../media/background/index.ts";
 import { Banner, SplitPane, useTheme } from "../../shell/kit/index.ts";
@@ -103,11 +104,11 @@ export function Studio({ session, onBuild }: StudioProps) {
   const showProblem = (clipId: string, frame?: number) => {
     // Only a timeline that is there comes along to the clip and the playhead.
     flushSync(() => {
-      focus.select(clipId);
+      screen.showClip(clipId);
       setPanel("timeline");
     });
     focusClip(clipId);
-    if (frame !== undefined) playback.seek(frame);
+    if (frame !== undefined) playback.seek(Math.max(0, frame - viewStart(manifest, focus.state)));
   };
 
   return (

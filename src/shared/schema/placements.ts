@@ -129,6 +129,15 @@ export function mergeClipProps({
   return { ...inherited, ...clip.props, ...override };
 }
 
+/** The frame of the whole video at which a view begins: a clip alone and a scene that was stepped into start at 0. */
+export function viewStart(
+  manifest: VideoManifest,
+  view: { isolatedClipId: string | null; focusStack: readonly string[] },
+): number {
+  const shownId = view.isolatedClipId ?? view.focusStack.at(-1);
+  return allClipPlacementsFromManifest(manifest).find(({ clip }) => clip.id === shownId)?.from ?? 0;
+}
+
 /** How many frames a view shows: of one clip alone, of the scene stepped into, or of the whole video. */
 export function viewDuration(
   manifest: VideoManifest | null | undefined,
