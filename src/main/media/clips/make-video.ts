@@ -80,7 +80,7 @@ async function askModel(
       model: gateway.videoModel(plan.model.gatewayId),
       aspectRatio: portrait ? "9:16" : "16:9",
       generateAudio: false,
-      maxRetries: 1,
+      maxRetries: 0,
       headers: { "x-qx-video-seconds": String(plan.duration) },
       ...(plan.motion
         ? await motionOptions(plan, text, send)
