@@ -8,7 +8,7 @@ const LONGEST_LEAD = 1_000_000;
 /** A sound as a timeline draws it; null when there is nothing to hear, or no file of the workspace to read. */
 export function audioLayer(sound: RenderAudioClip): AudioLayer | null {
   const { startFromFrame: startFrame, volumePerFrame, loop, mediaStartSeconds, mediaEndSeconds } = sound;
-  const src = originalMediaPath(sound.src)?.replace(/^\.\//, "");
+  const src = originalMediaPath(sound.src);
   if (!src) return null;
   const durationInFrames = Math.max(1, sound.durationInFrames ?? volumePerFrame.length - startFrame);
   const heard = volumePerFrame
