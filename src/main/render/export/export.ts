@@ -81,7 +81,7 @@ async function exportVideo(work: ExportWork): Promise<string> {
   const replaces = existsSync(outputPath);
   work.keep(() => keepReachable(workspace));
   work.report(0, "Compiling");
-  requireWritable(dirname(outputPath));
+  requireWritable(outputPath);
   const opening = openWindows(work);
   opening.catch(() => undefined); // Awaited below, unless something else fails first.
   await assertFfmpeg();
