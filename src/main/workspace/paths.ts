@@ -64,12 +64,15 @@ function withFullNames(root: string, inside: string): string {
 export const WINDOWS_DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
 
 /**
- * Whether Windows can't have a file of this name. It doesn't always say so: "nul.txt" is a device, "a.txt:b" a hidden
- * part of "a.txt", and "a.txt." is "a.txt" itself.
+ * The name with "_" for whatever Windows, and the disks that it shares with others, refuse. They don't always say so:
+ * "nul.txt" is a device, "a.txt:b" a hidden part of "a.txt", and "a.txt." is "a.txt" itself.
  */
-export const isRefusedByWindows = (name: string): boolean =>
+export const portableName = (name: string): string =>
   // oxlint-disable-next-line no-control-regex
-  WINDOWS_DEVICE.test(name) || /[<>:"|?*\x01-\x1f]|[. ]$/.test(name);
+  name.replace(/[<>:"|?*\\\x01-\x1f]|[. ]$/g, "_").replace(WINDOWS_DEVICE, "_$&");
+
+/** Whether Windows can't have a file of this name. */
+export const isRefusedByWindows = (name: string): boolean => portableName(name) !== name;
 
 /**
  * The path of the file that a component names. It may have encoded the path itself, also of an address: so while nothing
