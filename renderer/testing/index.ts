@@ -10,3 +10,4 @@ export { appAnswers, workspaceAnswers } from "./answers.ts";
 export type { Answers } from "./bridge.ts";
 export { account, updates, video, workflow, workspace } from "./fixtures.ts";
 export { openPage, type OpenPageOptions, type TestPage } from "./page.ts";
+export { touch } from "./touch.ts";
