@@ -13,6 +13,8 @@ export interface ScrubMove {
 
 export interface PointerScrubOptions {
   disabled?: boolean;
+  /** Then a finger that goes up or down scrolls. */
+  isSideways?: boolean;
   onStart: () => void;
   onMove: (move: ScrubMove) => void;
   /** Without a drag, it was a click. */
@@ -84,7 +86,12 @@ export function usePointerScrub<Target extends HTMLElement>(options: PointerScru
       const now = press.current;
       if (!now || !ref.current) return;
       if (!now.dragging) {
-        if (Math.hypot(event.clientX - now.x, event.clientY - now.y) < DRAG_THRESHOLD) return;
+        const [across, down] = [Math.abs(event.clientX - now.x), Math.abs(event.clientY - now.y)];
+        if (Math.hypot(across, down) < DRAG_THRESHOLD) return;
+        if (options.isSideways && event.pointerType === "touch" && down > across) {
+          press.current = null;
+          return;
+        }
         now.dragging = true;
         ref.current.style.cursor = "none";
         setActive(true);
