@@ -6,6 +6,7 @@ import {
   Button,
   EmptyState,
   setUpDoubleClicks,
+  setUpFinger,
   setUpUndo,
   ThemeProvider,
   Toaster,
@@ -19,6 +20,7 @@ export function showPage(screen: ReactNode) {
   addEventListener("selectstart", (event) => event.target === document.body && event.preventDefault());
   setUpUndo();
   setUpDoubleClicks();
+  setUpFinger();
   // Caught or not, a fault is reported.
   createRoot(document.getElementById("root")!, { onCaughtError: reportError }).render(
     <StrictMode>

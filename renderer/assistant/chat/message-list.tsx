@@ -102,7 +102,7 @@ const UserMessage = memo(function UserMessage({ message, editing, conversation, 
         <span
           className={classes(
             "flex transition-opacity group-focus-within:opacity-100 group-hover:opacity-100",
-            !editing && "opacity-0",
+            !editing && "opacity-unhovered",
           )}
         >
           {text && <CopyButton text={text} label="Copy message" tooltip="Copy" />}

@@ -64,7 +64,7 @@ export const AttachmentTray = ({ attachments, onRemove }: AttachmentTrayProps) =
               data-once
               aria-label={`Remove ${name}`}
               onClick={() => onRemove(id)}
-              className="absolute -top-1.5 -right-1.5 grid size-4.5 place-items-center rounded-full bg-tip text-on-tip opacity-0 transition-opacity group-hover:opacity-100 focus-visible:opacity-100"
+              className="absolute -top-1.5 -right-1.5 grid size-4.5 place-items-center rounded-full bg-tip text-on-tip opacity-unhovered transition-opacity group-hover:opacity-100 focus-visible:opacity-100"
             >
               <X size={11} strokeWidth={2.5} />
             </button>

@@ -147,7 +147,7 @@ function ReviewRow({ review, busy, onReview, onKeep, onUndo }: ReviewRowProps) {
           <Spinner size={14} />
         </span>
       ) : (
-        <span className="flex w-0 shrink-0 overflow-hidden group-hover:w-auto group-hover:overflow-visible group-has-focus-visible:w-auto group-has-focus-visible:overflow-visible">
+        <span className="flex w-0 shrink-0 overflow-hidden opacity-unhovered group-hover:w-auto group-hover:overflow-visible group-hover:opacity-100 group-has-focus-visible:w-auto group-has-focus-visible:overflow-visible group-has-focus-visible:opacity-100 finger:w-auto finger:overflow-visible">
           {review.hunkCount > 0 && (
             <Button variant="ghost" size="sm" className="px-1.5!" onClick={onReview}>
               Review

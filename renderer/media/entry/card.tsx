@@ -78,7 +78,7 @@ const CardContent = memo(function CardContent(
           label={`Select ${name}`}
           checked={selected}
           onToggle={(isRange) => onToggleSelect(entry, isRange)}
-          className="absolute top-2 left-2 opacity-0 group-hover/card:opacity-100 group-data-selecting/card:opacity-100 focus-visible:opacity-100"
+          className="absolute top-2 left-2 opacity-unhovered group-hover/card:opacity-100 group-data-selecting/card:opacity-100 focus-visible:opacity-100"
         />
         {entry.background && (
           <BackgroundBadge

@@ -66,7 +66,7 @@ export function TrimHandle({ side, trim, duration, onChange }: TrimHandleProps) 
         !isStart && "-translate-x-full justify-end",
       )}
     >
-      <span className="h-10 w-1.25 rounded-full bg-accent opacity-0 ring-2 ring-raised transition-opacity group-hover/wave:opacity-100 group-focus/handle:opacity-100" />
+      <span className="h-10 w-1.25 rounded-full bg-accent opacity-unhovered ring-2 ring-raised transition-opacity group-hover/wave:opacity-100 group-focus/handle:opacity-100" />
       <span
         className={classes(
           "pointer-events-none absolute bottom-full hidden rounded-sm bg-tip px-2 py-1 text-xs whitespace-nowrap text-on-tip tabular-nums group-focus/handle:block",

@@ -100,7 +100,7 @@ export function ScriptPanel({ narration, text, outputs, outputId }: ScriptPanelP
                   onClick={() => (isRead ? voice.stop() : void voice.play(index))}
                   className={classes(
                     "rounded-full!",
-                    !isRead && "opacity-0 group-hover:opacity-100 focus-visible:opacity-100",
+                    !isRead && "opacity-unhovered group-hover:opacity-100 focus-visible:opacity-100",
                   )}
                 />
               )}

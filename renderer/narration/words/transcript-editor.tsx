@@ -181,7 +181,7 @@ const RowActions = memo(
   function RowActions({ row: { indices, firstKept, hiddenGap }, words, editing, player }: RowProps) {
     const restore = () => editing.toggleWords(indices, false);
     return (
-      <div className="flex h-7 items-center justify-end gap-1 opacity-0 group-hover:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
+      <div className="flex h-7 items-center justify-end gap-1 opacity-unhovered group-hover:opacity-100 has-focus-visible:opacity-100 has-aria-expanded:opacity-100">
         {firstKept !== undefined && (
           <IconButton
             size="sm"

@@ -122,7 +122,7 @@ function Tile({ reference: { path, name, assetKind }, onPreview, onRemove }: Til
         tooltip="Remove reference"
         icon={<X />}
         onClick={onRemove}
-        className="absolute top-1.5 right-1.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        className="absolute top-1.5 right-1.5 opacity-unhovered group-hover:opacity-100 focus-visible:opacity-100"
       />
     </figure>
   );

@@ -50,7 +50,7 @@ export function VoiceRow({ voice, sample, current, added, busy, onUse, onAdd }: 
           className={
             playing
               ? undefined
-              : "*:data-mark:opacity-0 group-focus-within:*:data-mark:opacity-100 group-hover:*:data-mark:opacity-100"
+              : "*:data-mark:opacity-unhovered group-focus-within:*:data-mark:opacity-100 group-hover:*:data-mark:opacity-100"
           }
         />
       </button>
@@ -65,7 +65,7 @@ export function VoiceRow({ voice, sample, current, added, busy, onUse, onAdd }: 
         </div>
       </div>
       {/* Facts and buttons share one place. The buttons stay within the keyboard's reach while they aren't seen. */}
-      <div className="grid items-center justify-items-end *:col-start-1 *:row-start-1">
+      <div className="grid items-center justify-items-end *:col-start-1 *:row-start-1 finger:flex finger:gap-3">
         <div
           className={classes(
             "flex items-center gap-3 text-xs text-muted tabular-nums group-focus-within:invisible group-hover:invisible [&_span]:flex [&_span]:items-center [&_span]:gap-1",
@@ -89,7 +89,7 @@ export function VoiceRow({ voice, sample, current, added, busy, onUse, onAdd }: 
         <div
           className={classes(
             "relative flex gap-1.5 group-focus-within:opacity-100 group-hover:opacity-100",
-            !busy && "opacity-0",
+            !busy && "opacity-unhovered",
           )}
         >
           <Button variant="solid" disabled={!!busy} busy={busy === "use"} onClick={onUse}>

@@ -124,7 +124,7 @@ export const SectionRow = memo(function SectionRow({
               className={classes(
                 "-mt-1",
                 !narrating &&
-                  "opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100",
+                  "opacity-unhovered group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100",
               )}
             />
           }

@@ -149,7 +149,7 @@ function Entry({ workspace, disabled, onOpen, onRemove }: EntryProps) {
           </span>
           <span
             className={classes(
-              "shrink-0 text-xs transition-opacity group-focus-within:opacity-0 group-hover:opacity-0",
+              "shrink-0 text-xs transition-opacity finger:mr-6 group-focus-within:opacity-0 group-hover:opacity-0",
               exists ? "text-muted" : "text-warning-ink",
             )}
           >
@@ -172,7 +172,7 @@ function Entry({ workspace, disabled, onOpen, onRemove }: EntryProps) {
         label={`Remove ${name} from recent`}
         icon={<X />}
         onClick={onRemove}
-        className="absolute! top-2 right-2 text-muted opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+        className="absolute! top-2 right-2 text-muted opacity-unhovered group-focus-within:opacity-100 group-hover:opacity-100"
       />
     </li>
   );

@@ -68,6 +68,9 @@ function Card() {
         </Popover>
         <Slider label="Gain" value={5} min={0} max={10} step={1} onChange={() => {}} />
         <ToggleField label="Loop" checked onChange={() => {}} />
+        <Button onClick={() => log("remove")} className="opacity-unhovered hover:opacity-100">
+          Remove
+        </Button>
       </div>
       <ConfirmDialog confirmation={confirmation} onClose={() => setConfirmation(null)} />
       <Dialog open={dialog} onClose={() => setDialog(false)} title="Edit clip">

@@ -20,4 +20,4 @@ export const rowLabelClass = "flex h-7 min-w-0 items-center pr-2 text-[11.5px] t
 
 /** A button that shows itself only while one is at its row; the row is a `group/row`. */
 export const rowIconButtonClass =
-  "grid size-5 shrink-0 place-items-center rounded-xs text-muted opacity-0 transition-opacity group-hover/row:opacity-100 hover:bg-hover hover:text-ink focus-visible:opacity-100 aria-expanded:opacity-100 [&_svg]:size-3.5";
+  "grid size-5 shrink-0 place-items-center rounded-xs text-muted opacity-unhovered transition-opacity group-hover/row:opacity-100 hover:bg-hover hover:text-ink focus-visible:opacity-100 aria-expanded:opacity-100 [&_svg]:size-3.5";

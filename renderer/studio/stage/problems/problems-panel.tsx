@@ -96,7 +96,7 @@ function ProblemRow({
         size="sm"
         icon={<Sparkles />}
         onClick={() => askAssistantToFix([problem])}
-        className="absolute top-1.5 right-1.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        className="absolute top-1.5 right-1.5 opacity-unhovered group-hover:opacity-100 focus-visible:opacity-100"
       >
         Fix
       </Button>

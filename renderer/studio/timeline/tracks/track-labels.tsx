@@ -258,7 +258,7 @@ function MinimiseToggle({ title, minimised, compact, onClick }: MinimiseTogglePr
         onClick={onClick}
         className={classes(
           "grid size-5 shrink-0 place-items-center rounded-xs text-faint transition-opacity hover:text-ink focus-visible:opacity-100",
-          compact ? "invisible" : !minimised && "opacity-0 group-hover/track:opacity-100",
+          compact ? "invisible" : !minimised && "opacity-unhovered group-hover/track:opacity-100",
         )}
       >
         <ChevronRight className={classes("size-3.5", !minimised && "rotate-90")} />
