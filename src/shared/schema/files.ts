@@ -27,10 +27,10 @@ function assertAssetsExist({
 
 /** The content of a `video.json`, whatever it holds. */
 export function readManifestFile(path: string): { ok: true; raw: unknown } | { ok: false; errors: string[] } {
-  if (!existsSync(path)) return { ok: false, errors: [`File not found: ${path}`] };
   try {
     return { ok: true, raw: readRegularJson(path) };
   } catch (error) {
+    if (!existsSync(path)) return { ok: false, errors: [`File not found: ${path}`] };
     return { ok: false, errors: [`Invalid JSON: ${errorText(error)}`] };
   }
 }
