@@ -202,6 +202,12 @@ test("a replaced frame goes only when nothing names it any more", async () => {
     expect(await staysAfterBatch()).toBe(true);
     fs.rmSync(path.join(workspace.root, file));
   }
+  {
+    using _ = vi.spyOn(workspace, "readText").mockImplementation(() => {
+      throw new Error("EIO: i/o error, read");
+    });
+    expect(await staysAfterBatch()).toBe(true);
+  }
 
   prepare();
   const frame = await generateStoryboardFrame({ workspace, slug, sceneId: "1", note: "darker" });
