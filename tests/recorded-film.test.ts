@@ -28,10 +28,20 @@ test("a film that is cut from a recording says what its script says", async () =
       await window.api.workspace.open(root);
       await window.api.videos.create({ title: "Talk", description: "A talk.", formats: [format] });
       await window.api.videos.updateSettings("talk", { fps: 10 });
+      const own = { id: "own", speakerId: "", text: "By hand." };
+      await window.api.videos.saveScript("talk", { title: "Talk", speakers: [], sections: [own] });
       await window.api.voice.transcribeRecording("talk", "assets/audio/me.wav");
     },
     [folder, FORMAT] as const,
   );
+  const replaced = await page.evaluate(async () => {
+    const { bringBack, undo, undoSteps } = window.api.reviews;
+    await bringBack((await undoSteps()).at(-1)!.id);
+    const { sections } = await window.api.videos.getScript("talk");
+    await undo();
+    return sections;
+  });
+  expect(replaced).toMatchObject([{ text: "By hand." }]);
   for (const stage of STAGE_IDS) {
     await say(page, "Go on", "talk");
     await page.evaluate((id) => window.api.workflow.approve("talk", id), stage);

@@ -22,10 +22,13 @@ export async function transcribeRecording({
   workspace,
   slug,
   file,
+  onReplace,
 }: {
   workspace: Workspace;
   slug: string;
   file: string;
+  /** Called right before the script is replaced, which stays when this throws. */
+  onReplace?: () => void;
 }): Promise<Script> {
   const kind = recordingKind(file);
   if (!kind) throw new Error("Choose a video (mp4, mov, webm) or audio file (mp3, wav, m4a) to transcribe.");
@@ -71,6 +74,7 @@ export async function transcribeRecording({
       ...(replaced.length > 0 && { replaced }),
     },
   };
+  onReplace?.();
   workspace.saveScript(slug, script);
   noteReplacedFootage(workspace, slug, { from: before?.path, to: file });
   return script;

@@ -1,3 +1,5 @@
+import { videoPaths } from "../../../shared/workspace/videos.ts";
+import { noteReplaced } from "../../assistant/index.ts";
 import {
   browseVoices,
   listVoices,
@@ -6,6 +8,7 @@ import {
   prepareVoice,
   transcribeRecording,
 } from "../../narration/index.ts";
+import { withoutLinks, Workspace } from "../../workspace/index.ts";
 import type { Shell } from "../shell.ts";
 import type { ChannelsOf, Handlers } from "./handlers.ts";
 
@@ -18,6 +21,19 @@ export const voiceRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"voice
   "voice:narrateSection": (request, slug, sectionId) =>
     narrateSection(workspaces.requireWorkspace(request), slug, sectionId),
 
-  "voice:transcribeRecording": (request, slug, file) =>
-    transcribeRecording({ workspace: workspaces.requireWorkspace(request), slug, file }),
+  "voice:transcribeRecording": (request, slug, file) => {
+    const workspace = workspaces.requireWorkspace(request);
+    const script = withoutLinks(workspace.root, videoPaths(slug).script);
+    return transcribeRecording({
+      workspace,
+      slug,
+      file,
+      onReplace() {
+        // The user may have written it by hand, and has perhaps closed the workspace since.
+        const open = workspace.closed ? Workspace.open(workspace.root) : workspace;
+        noteReplaced(open, script);
+        if (open !== workspace) open.close();
+      },
+    });
+  },
 });
