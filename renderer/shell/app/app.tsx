@@ -56,21 +56,24 @@ export function App() {
 
   const screen = () => {
     if (loading) return <StartupScreen needsAccount={!account} />;
-    if (onboarding) {
-      return (
-        <OnboardingFlow
-          account={account}
-          expired={expired}
-          onFinish={finishOnboarding}
-          onOpenSettings={() => settings.show("account")}
-        />
-      );
-    }
-    if (!workspace) return <WelcomeScreen onOpenSettings={() => settings.show("account")} />;
     return (
-      <WorkspaceProvider key={workspace.root} info={workspace}>
-        <WorkspaceShell />
-      </WorkspaceProvider>
+      <>
+        {onboarding && (
+          <OnboardingFlow
+            account={account}
+            expired={expired}
+            onFinish={finishOnboarding}
+            onOpenSettings={() => settings.show("account")}
+          />
+        )}
+        {workspace && (
+          // It stays while somebody signs in again, with all that was open and entered in it.
+          <WorkspaceProvider key={workspace.root} info={workspace}>
+            {!onboarding && <WorkspaceShell />}
+          </WorkspaceProvider>
+        )}
+        {!onboarding && !workspace && <WelcomeScreen onOpenSettings={() => settings.show("account")} />}
+      </>
     );
   };
   return (

@@ -33,6 +33,12 @@ export function useWorkspace() {
   };
 }
 
+/** For the workspace's screen: what an agent asks for while somebody signs in waits until it is there. */
+export function useApprovalRequests(): void {
+  const workspace = useOpenWorkspace();
+  useEffect(() => workspace.showApprovalRequests(), [workspace]);
+}
+
 /** Subscribes to changes of the workspace's files. */
 export function useWorkspaceChange(onChange: (change: WorkspaceChange) => void): void {
   const workspace = useOpenWorkspace();

@@ -1,5 +1,6 @@
 /** The open workspace as its screens see it: its videos, the stages of the active one, and the records they edit. */
 export {
+  useApprovalRequests,
   useSyncedRecord,
   useWorkspace,
   useWorkspaceChange,

@@ -81,7 +81,6 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     this.#isOpen = true;
     const stops = [
       api.workspace.onChanged((change) => this.#onChanged(change)),
-      onApprovalRequest((request) => this.#askForApproval(request)),
       this.records.saveWhenAsked(),
     ];
     // Work on a record may outlive the screens, so this subscription does too.
@@ -97,9 +96,17 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
     return () => {
       this.#isOpen = false;
       for (const stop of stops) stop();
-      for (const notice of this.#notices) toast.dismiss(notice);
     };
   }
+
+  /** Tells of agents that ask for approval, until what it answers is called. */
+  readonly showApprovalRequests = (): (() => void) => {
+    const stop = onApprovalRequest((request) => this.#askForApproval(request));
+    return () => {
+      stop();
+      for (const notice of this.#notices) toast.dismiss(notice);
+    };
+  };
 
   /** Subscribes to every single change, also to two that arrive before the next drawing. */
   readonly onChange = this.#changeListeners.subscribe;
@@ -146,8 +153,6 @@ export class OpenWorkspace extends Store<WorkspaceContext> {
   #activate(slug: string | null): void {
     const isOther = slug !== this.#activeSlug;
     this.#activeSlug = slug;
-    // Whoever signs in again comes back to it: this page then starts from the same record.
-    if (slug) this.state.info.manifest.lastVideo = slug;
     this.#landedOn = null;
     if (isOther) this.#update({ arriving: slug !== null });
     void this.#loadWorkflow();

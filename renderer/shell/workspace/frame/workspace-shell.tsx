@@ -4,6 +4,7 @@ import { AssistantPanel } from "../../../assistant/assistant-panel.tsx";
 import { ComponentPlayer, SplitPane, toast } from "../../kit/index.ts";
 import { ComponentPreview } from "../../../studio/index.ts";
 import { useUnfinishedNotice } from "../../../media/index.ts";
+import { useApprovalRequests } from "../index.ts";
 import { AppHeader } from "./app-header.tsx";
 import { BodyTabs } from "./body-tabs.tsx";
 import { CreateVideoDialog } from "./create-video-dialog.tsx";
@@ -13,6 +14,7 @@ const playComponent = (path: string) => <ComponentPreview componentPath={path} s
 /** The screen of a window that has a workspace open. */
 export function WorkspaceShell() {
   useUnfinishedNotice();
+  useApprovalRequests();
   useEffect(() => api.workspace.onImportFailed((message) => void toast.error(message)), []);
   return (
     <ComponentPlayer value={playComponent}>
