@@ -79,6 +79,7 @@ type Owner = NonNullable<ReturnType<typeof stageForPath>>;
  * them. Most files have one or none.
  */
 export function stagesOf(root: string, paths: readonly string[]): Owner[] {
+  if (paths.length === 0) return [];
   const links = fs
     .globSync("{videos{,/*,/*/*},components/**}", { cwd: root, withFileTypes: true })
     .filter((item) => item.isSymbolicLink())
