@@ -54,7 +54,7 @@ export async function componentPreview({
     modules: [module],
     diagnostics,
     assetBase: `qx-media://${workspace.manifest.id}/`,
-    assetVersion: assetVersion(workspace),
+    assetVersion: await assetVersion(workspace),
     backgrounds: {},
     processing: null,
   };

@@ -38,7 +38,7 @@ export async function componentThumbnail({
       componentMap: { [component]: component },
       modules: [module],
       assetBase: `qx-media://${workspace.manifest.id}/`,
-      assetVersion: showsMedia([module]) ? assetVersion(workspace) : 0,
+      assetVersion: showsMedia([module]) ? await assetVersion(workspace) : 0,
       view: { formatId: "", focusStack: [], isolatedClipId: COMPONENT_CLIP_ID, propOverrides: {} },
       frame: 0,
     };

@@ -49,7 +49,7 @@ async function answer(request: PreviewRequest): Promise<void> {
   const isOver = () =>
     signal.aborted || workspace.closed || waiting.some((newer) => newer.workspace === workspace);
   if (isOver()) return;
-  const latestAssets = assetVersion(workspace);
+  const latestAssets = await assetVersion(workspace);
   const video = await prepare(workspace, slug, formatId);
   const placements = new Map(
     allClipPlacementsFromManifest(video.manifest).map((placement) => [placement.clip.id, placement]),
