@@ -118,6 +118,20 @@ test.runIf(isPosix)(
   },
 );
 
+test("a folder that is renamed while the watch starts is reported with what it holds", async () => {
+  write("cards/old/a.tsx");
+  const list = fs.readdirSync;
+  vi.spyOn(fs, "readdirSync").mockImplementation(((folder: string, options: { withFileTypes: true }) => {
+    const old = path.join(folder, "old");
+    if (fs.existsSync(old)) fs.renameSync(old, path.join(folder, "new"));
+    return list(folder, options);
+  }) as typeof list);
+  start();
+  if (isTreeWatched) fs.renameSync(path.join(root, "cards/old"), path.join(root, "cards/new"));
+  await nextReport();
+  expect(reports.flat()).toEqual(expect.arrayContaining(comes("cards/new", "cards/new/a.tsx")));
+});
+
 test("a folder that goes away and a system without watches are no errors", async () => {
   write("gone.txt");
   start();

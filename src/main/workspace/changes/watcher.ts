@@ -68,6 +68,8 @@ interface WatchedFolder {
   rel: string;
   /** Tells this folder from a later one of the same name. */
   identity: string;
+  /** Whether its files were reported when it was found. */
+  isNew: boolean;
   watch: FolderWatch;
   children: Map<string, WatchedFolder>;
 }
@@ -109,7 +111,7 @@ class FolderTree implements FolderWatch {
     const children = new Map<string, WatchedFolder>();
     const watch = startWatch(absolute, {}, (event, name) => this.heard(folder, event, name));
     if (!watch) return null;
-    const folder: WatchedFolder = { rel, identity, watch, children };
+    const folder: WatchedFolder = { rel, identity, isNew, watch, children };
     this.unread.push({ folder, isNew });
     return folder;
   }
@@ -152,7 +154,8 @@ class FolderTree implements FolderWatch {
     const rel = join(parent.rel, name);
     const known = parent.children.get(name);
     const identity = identityOf(path.join(this.root, rel));
-    if (identity === (known?.identity ?? null)) return;
+    // One that came while the watch was starting was taken for an old one.
+    if (known ? identity === known.identity && known.isNew : !identity) return;
     if (known) leave(known);
     parent.children.delete(name);
     const folder = identity && this.enter(rel, true);
