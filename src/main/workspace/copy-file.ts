@@ -41,4 +41,6 @@ export function copyFileSync(source: string, destination: string): void {
   }
 }
 
-const isRefused = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "EPERM";
+/** Network folders that a file manager has connected know of no modes, and say so in odd ways. */
+const isRefused = (error: unknown): boolean =>
+  ["EPERM", "ENOTSUP", "ENOTTY"].includes((error as NodeJS.ErrnoException).code ?? "");
