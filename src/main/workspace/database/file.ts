@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue } from "node:sqlite";
+import { assertFolderExists } from "../damage.ts";
 import { metaFolder, metaPath } from "../meta.ts";
 import { temporaryFor } from "../write-file.ts";
 import { MIGRATIONS } from "./migrations.ts";
@@ -121,11 +122,20 @@ export class DatabaseFile {
   }
 
   protected transaction(work: () => void): void {
-    transaction(this.db, work);
+    this.write(() => transaction(this.db, work));
   }
 
   protected run(sql: string, ...values: SQLInputValue[]): void {
-    this.db.prepare(sql).run(...values);
+    this.write(() => this.db.prepare(sql).run(...values));
+  }
+
+  private write(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      assertFolderExists(this.root); // It says more about a disk that was pulled out than SQLite does.
+      throw error;
+    }
   }
 
   protected all<Row extends object>(sql: string, ...values: SQLInputValue[]): Row[] {
