@@ -172,10 +172,17 @@ function leave(folder: WatchedFolder): void {
 
 const join = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name);
 
-/** Null when the path isn't a folder. A number alone is given to the next folder as soon as one is gone. */
+/**
+ * Null when the path isn't a folder, or its disk doesn't answer any more. A number alone is given to the next folder as soon
+ * as one is gone.
+ */
 function identityOf(absolute: string): string | null {
-  const stat = fs.lstatSync(absolute, { throwIfNoEntry: false });
-  return stat?.isDirectory() ? `${stat.ino}:${stat.birthtimeMs}` : null;
+  try {
+    const stat = fs.lstatSync(absolute, { throwIfNoEntry: false });
+    return stat?.isDirectory() ? `${stat.ino}:${stat.birthtimeMs}` : null;
+  } catch {
+    return null;
+  }
 }
 
 function entriesOf(folder: string): fs.Dirent[] {
