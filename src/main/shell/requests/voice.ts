@@ -30,9 +30,13 @@ export const voiceRequests = ({ workspaces }: Shell): Handlers<ChannelsOf<"voice
       file,
       onReplace() {
         // The user may have written it by hand, and has perhaps closed the workspace since.
-        const open = workspace.closed ? Workspace.open(workspace.root) : workspace;
-        noteReplaced(open, script);
-        if (open !== workspace) open.close();
+        if (!workspace.closed) return noteReplaced(workspace, script);
+        const reopened = Workspace.open(workspace.root);
+        try {
+          noteReplaced(reopened, script);
+        } finally {
+          reopened.close();
+        }
       },
     });
   },
