@@ -91,6 +91,7 @@ test("a window with text that can't be saved stays open until it is saved or giv
     await expect.poll(() => app.dialogs.length).toBe(index + 2);
     expect(await page.locator("#editor-body").textContent()).toContain("Sugar. And light.");
   }
+  await app.menu("File"); // When the app replies, "Go back" has taken effect.
   await app.choose("File", "Quit");
   await expect.poll(() => app.dialogs.length).toBe(ways.length + 2);
   fs.chmodSync(brief, 0o644);
