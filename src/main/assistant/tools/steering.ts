@@ -202,10 +202,10 @@ export function steeringTools({ workspace, conversationId, video, onPlanChanged 
       }),
       execute({ video, stage, summary }) {
         requireVideo(workspace, video);
-        const { ready, checks, approvedAt } = workflowStatus(workspace, video).stages.find(
+        const { unlocked, ready, checks, approvedAt } = workflowStatus(workspace, video).stages.find(
           ({ id }) => id === stage,
         )!;
-        return { video, stage, summary, ready, checks, approvedAt };
+        return { video, stage, summary, unlocked, ready, checks, approvedAt };
       },
     }),
   };
