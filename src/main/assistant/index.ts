@@ -11,7 +11,7 @@ export { suggestNextSteps } from "./next-steps.ts";
 export { cancelPlanByUser } from "./plans.ts";
 export { PROCEDURES } from "./procedures/procedures.ts";
 export { ENGINE_EXPORTS, PRACTICE_IDS, practiceGuideText, type PracticeId } from "./prompt/guides.ts";
-export { noteReplaced } from "./reviews/recording.ts";
+export { noteDeleted, noteReplaced } from "./reviews/recording.ts";
 export { keepStage, listReviews, resolveHunk, reviewDiff } from "./reviews/reviews.ts";
 export { acceptUndo, bringBack, keepReview, undoReview, undoSteps } from "./reviews/undo.ts";
 export type { Tools } from "./tools/index.ts";

@@ -252,8 +252,8 @@ export class Workspace {
     return documents.attachConcept(this, input);
   }
 
-  removeReference(slug: string, rel: string): void {
-    documents.removeReference(this, slug, rel);
+  removeReference(slug: string, rel: string, beforeDeletion?: (path: string) => void): void {
+    documents.removeReference(this, slug, rel, beforeDeletion);
   }
 
   getStoryboard(slug: string): Storyboard {

@@ -4,7 +4,14 @@
  */
 import { randomUUID } from "node:crypto";
 import type { PendingReview } from "../../../shared/assistant/reviews.ts";
-import { existsInside, isStarter, type ReviewRow, type Workspace } from "../../workspace/index.ts";
+import {
+  existsInside,
+  isLink,
+  isStarter,
+  resolveInside,
+  type ReviewRow,
+  type Workspace,
+} from "../../workspace/index.ts";
 import { writablePath } from "../paths.ts";
 import { orNull } from "../texts.ts";
 import { contentOf, readCurrent } from "./contents.ts";
@@ -34,6 +41,16 @@ export function noteReplaced(
   db.forgetText(path, text);
   const content = { baseline: text, baselineExists: true, file: null };
   db.noteUndone("keep", [{ path, ...content, conversationId: null }], step);
+}
+
+/**
+ * Call before the user deletes a file that an earlier text may use: it can be brought back for as long, and returns with such
+ * a text. What a link leads to stays anyway.
+ */
+export function noteDeleted(workspace: Workspace, path: string): void {
+  if (isLink(resolveInside(workspace.root, path))) return;
+  const content = contentOf(workspace, path);
+  if (content.baselineExists) workspace.db.noteUndone("keep", [{ path, ...content, conversationId: null }]);
 }
 
 /**

@@ -5,6 +5,7 @@ import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
+import { noteDeleted } from "../../assistant/index.ts";
 import { generateStoryboardFrame } from "../../media/index.ts";
 import type { Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
@@ -90,7 +91,8 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
   "videos:listReferences": (request, slug) => workspaces.requireWorkspace(request).listReferences(slug),
 
   "videos:removeReference": (request, slug, file) => {
-    workspaces.requireWorkspace(request).removeReference(slug, file);
+    const workspace = workspaces.requireWorkspace(request);
+    workspace.removeReference(slug, file, (path) => noteDeleted(workspace, path));
     send(request.window, "workspace:changed", { paths: [file], source: "user" });
   },
 
