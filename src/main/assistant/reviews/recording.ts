@@ -23,9 +23,9 @@ export const reviewOrigin = (conversationId: string | null): PendingReview["orig
   conversationId === OUTSIDE_EDIT ? "outside" : conversationId?.startsWith("agent:") ? "agent" : "assistant";
 
 /**
- * Notes a text in the history, which has one rule: each text that anybody but the user replaces, or a recording does, can be
- * brought back for 30 days. What a turn of the assistant replaces of its own is no loss, nor what a new video starts with. A
- * step holds what went together.
+ * Notes a text in the history, which has one rule: each text that anybody but the user replaces, or the user unseen, as by a
+ * recording, can be brought back for 30 days. What a turn of the assistant replaces of its own is no loss, nor what a new video
+ * starts with. A step holds what went together.
  */
 export function noteReplaced(
   workspace: Workspace,

@@ -5,9 +5,9 @@ import { videoPaths, type SaveResult } from "../../../shared/workspace/videos.ts
 import { preserveTakes } from "../../../shared/narration/recorded-sections.ts";
 import { REFERENCE_EXTENSIONS } from "../../../shared/workspace/files.ts";
 import { unlinkRemoved } from "../../../shared/workspace/storyboard.ts";
-import { noteDeleted } from "../../assistant/index.ts";
+import { noteDeleted, noteReplaced } from "../../assistant/index.ts";
 import { generateStoryboardFrame } from "../../media/index.ts";
-import type { Workspace } from "../../workspace/index.ts";
+import { unreadableDetails, withoutLinks, type Workspace } from "../../workspace/index.ts";
 import { send } from "../events.ts";
 import type { Shell } from "../shell.ts";
 import { extensions, textOrNull } from "./files.ts";
@@ -58,9 +58,16 @@ export const videoRequests = ({ desktop, workspaces }: Shell): Handlers<Channels
 
   "videos:saveBrief": (request, slug, brief, base) => {
     const workspace = workspaces.requireWorkspace(request);
+    const file = videoPaths(slug).brief;
+    const readText = () => textOrNull(workspace, file) ?? "";
     const read = () => workspace.getBrief(slug);
     return saveOver({ base, incoming: brief, read }, () => {
-      if (workspace.saveBrief(slug, brief)) workspace.noteUserSave(videoPaths(slug).brief);
+      const before = readText();
+      if (!workspace.saveBrief(slug, brief)) return;
+      workspace.noteUserSave(file);
+      // The user has entered details in place of some that the page couldn't show.
+      if (unreadableDetails(before) && !unreadableDetails(readText()))
+        noteReplaced(workspace, withoutLinks(workspace.root, file), before);
     });
   },
 

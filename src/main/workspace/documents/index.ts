@@ -1,6 +1,6 @@
 /** The documents of a workspace's videos: timeline, script, storyboard, brief and references. */
 export { getBrief, saveBrief, syncBriefToVideo, writeBriefFile } from "../brief/index.ts";
-export { parseBrief, serializeBrief, starterBriefBody } from "../brief/text.ts";
+export { parseBrief, serializeBrief, starterBriefBody, unreadableDetails } from "../brief/text.ts";
 export { addReference, attachConcept, listReferences, referencesDir, removeReference } from "./references.ts";
 export { getScript, saveScript, withTranscripts } from "./script.ts";
 export { isStarter, starterComponents, starterScript, starterVideo } from "../templates/index.ts";
