@@ -81,13 +81,19 @@ test("a folder that is open elsewhere brings its window to the front", async () 
   const infos = await Promise.all([open(first, folder), open(second!, link)]);
   expect(infos.filter(Boolean)).toHaveLength(1);
 
-  // A window that closes while its folder opens leaves nothing open: the database has put its journal away.
+  // A window that closes while its folder opens leaves nothing open: beside an open folder, a copy gets an id of its own.
   const other = app.folder("Other");
   await second!.evaluate((root) => void window.api.workspace.open(root), other);
   await second!.close({ runBeforeUnload: true });
   await expect.poll(() => app.windows()).toHaveLength(1);
-  await expect.poll(() => fs.readdirSync(path.join(other, ".ostrel"))).not.toContain("project.db-wal");
-  expect(fs.readdirSync(path.join(other, ".ostrel"))).toContain("project.db");
+  await expect.poll(() => fs.existsSync(path.join(other, ".ostrel/project.db"))).toBe(true);
+  const idOfCopy = async () => {
+    const copy = fs.mkdtempSync(path.join(app.home, "copy-"));
+    fs.cpSync(other, copy, { recursive: true });
+    return (await open(first, copy))!.manifest.id;
+  };
+  const { id } = JSON.parse(fs.readFileSync(path.join(other, ".ostrel/workspace.json"), "utf8"));
+  await expect.poll(idOfCopy).toBe(id);
 });
 
 test("a page hears of files that change, and its preview of components", async () => {
