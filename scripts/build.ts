@@ -111,16 +111,16 @@ export async function buildPages({ fixtures = false } = {}): Promise<void> {
   );
 }
 
-/** Changes with every file that is edited, added or removed, tests apart. */
+/** Changes with every file that is edited, added or removed, tests apart. In a copy elsewhere it stays the same. */
 function stateOf(sources: string[]): string {
   const hash = createHash("sha256");
   const look = (path: string) => {
     if (/\.(test|bench)\.tsx?$/.test(path)) return;
-    const stats = statSync(path);
-    if (stats.isDirectory()) for (const name of readdirSync(path)) look(join(path, name));
+    const stats = statSync(join(root, path));
+    if (stats.isDirectory()) for (const name of readdirSync(join(root, path))) look(join(path, name));
     else hash.update(`${path} ${stats.mtimeMs}\n`);
   };
-  for (const source of sources) look(join(root, source));
+  for (const source of sources) look(source);
   return hash.digest("hex");
 }
 
