@@ -3,6 +3,8 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
 interface Kept {
+  /** The port that the service had at the last change: an app's sign-in counts for one address. */
+  port: number;
   /** Who holds a key, by the key's hash: the keys themselves are kept nowhere. */
   keys: Record<string, string>;
   /** The terms that each address has accepted. */
@@ -17,12 +19,12 @@ export class Accounts {
   termsVersion = "2026-10-12";
   private readonly codes = new Map<string, string>();
   private readonly sessions = new Map<string, string>();
-  private readonly kept: Kept;
+  readonly kept: Kept;
   private readonly file: string | undefined;
 
   constructor(file?: string) {
     this.file = file;
-    this.kept = file ? read(file) : { keys: {}, terms: {}, voices: {} };
+    this.kept = { port: 3000, keys: {}, terms: {}, voices: {}, ...(file && read(file)) };
   }
 
   /** A new one-time code; an earlier one no longer counts. */
@@ -105,11 +107,10 @@ export class Accounts {
 
 const hash = (key: string): string => createHash("sha256").update(key).digest("hex");
 
-function read(file: string): Kept {
+function read(file: string): Partial<Kept> {
   try {
-    const { keys, terms, voices } = JSON.parse(readFileSync(file, "utf8"));
-    return { keys: keys ?? {}, terms: terms ?? {}, voices: voices ?? {} };
+    return JSON.parse(readFileSync(file, "utf8"));
   } catch {
-    return { keys: {}, terms: {}, voices: {} };
+    return {};
   }
 }

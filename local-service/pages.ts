@@ -1,9 +1,7 @@
-import { LOCAL_SERVICE } from "./recognise.ts";
 import type { Routes } from "./routes.ts";
 
 /** The pages that the app opens in the browser. */
 export const pages: Routes = {
-  "GET /": () => Response.json(LOCAL_SERVICE),
   "GET /terms": () => page("Terms and Conditions"),
   "GET /privacy": () => page("Privacy Policy"),
   "GET /ai-usage": () => page("AI Usage Policy"),
