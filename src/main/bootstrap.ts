@@ -3,10 +3,12 @@
  * folder at once, and the component compiler looks where its own program is.
  */
 import fs from "node:fs";
+import http from "node:http";
 import os from "node:os";
 
 ensureCwd();
 pinCompilerExecutable();
+applyProxy();
 // The terminal that reads what the app says may be closed before the app.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
@@ -28,4 +30,19 @@ function ensureCwd(): void {
 function pinCompilerExecutable(): void {
   const named = process.env.ESBUILD_BINARY_PATH;
   if (named && !fs.existsSync(named)) delete process.env.ESBUILD_BINARY_PATH;
+}
+
+/** Sends what goes to the internet through the computer's proxy. The computer itself is always reached directly. */
+function applyProxy(): void {
+  const { https_proxy, HTTPS_PROXY, no_proxy, NO_PROXY } = process.env;
+  const named = https_proxy || HTTPS_PROXY;
+  if (!named) return;
+  try {
+    http.setGlobalProxyFromEnv({
+      https_proxy: named.includes("://") ? named : `http://${named}`,
+      no_proxy: `${no_proxy || NO_PROXY || ""},localhost,127.0.0.1,::1`,
+    });
+  } catch (error) {
+    console.error("The proxy that https_proxy names can't be used.", error);
+  }
 }
