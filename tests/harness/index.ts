@@ -134,6 +134,8 @@ export class Ostrel implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     this.answerDialogs(1); // "Discard changes", where a test leaves some that can't be saved.
+    // As at logging out: what a failed test has left unanswered isn't waited for.
+    if (process.platform !== "win32") this.#process?.kill();
     try {
       await this.quit();
     } finally {

@@ -2,7 +2,7 @@ import { errorText } from "../../../shared/base/errors.ts";
 import { hashString } from "../../../shared/base/hash.ts";
 import { JoinedTasks } from "../../../shared/base/joined-tasks.ts";
 import type { Scene, SceneFrame } from "../../../shared/workspace/storyboard.ts";
-import { gatewayProvider } from "../../service/index.ts";
+import { gatewayProvider, runPaid } from "../../service/index.ts";
 import { MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { primaryFormat } from "../art-direction.ts";
 import { removeReplaced, safeId, writeGenerated } from "../generated-files.ts";
@@ -32,7 +32,7 @@ const drawing = new JoinedTasks<SceneFrame>();
 
 /** Draws one scene's frame. Returns what that has changed in the scene. */
 export async function generateStoryboardFrame(request: FrameRequest): Promise<SceneFrame> {
-  const { frame, replaced } = await makeFrame(request);
+  const { frame, replaced } = await runPaid(request.workspace, () => makeFrame(request));
   removeReplaced(request.workspace, replaced, [FRAMES_FOLDER]);
   return frame;
 }
@@ -85,7 +85,9 @@ export async function generateStoryboardFrames({
   };
   for (const { id, title } of scenes.filter(isTarget)) {
     try {
-      const { frame, replaced } = await makeFrame({ workspace, slug, sceneId: id, note });
+      const { frame, replaced } = await runPaid(workspace, () =>
+        makeFrame({ workspace, slug, sceneId: id, note }),
+      );
       await onScene?.({ id, image: frame.image });
       batch.generated.push({ id, title, image: frame.image });
       removeReplaced(workspace, replaced, [FRAMES_FOLDER]);

@@ -17,6 +17,7 @@ import {
   type VideoGeneration,
 } from "../../../shared/workspace/storyboard.ts";
 import { composeMusic, generateSoundEffect } from "../../narration/index.ts";
+import { runPaid } from "../../service/index.ts";
 import { existsInside, MEDIA_FOLDERS, type Workspace } from "../../workspace/index.ts";
 import { makeVideo } from "../clips/make-video.ts";
 import { orderByDependencies } from "../clips/order.ts";
@@ -109,21 +110,31 @@ async function generateItem(request: ItemRequest, chain: readonly string[], fail
   }
 }
 
-/** `chain` lists the items that wait for this one. `previous` is the file that the new one replaces. */
+/** `chain` lists the items that wait for this one. */
 async function generateFile(
-  { assetId, note, ...video }: ItemRequest,
+  request: ItemRequest,
   chain: readonly string[],
   failures: Failures,
-): Promise<{ board: Storyboard; previous?: string }> {
-  const { workspace, slug } = video;
+): Promise<MadeFile> {
+  const { workspace, slug, assetId } = request;
   if (chain.includes(assetId))
     throw new Error("These clips continue or match each other in a loop. Unlink one of them.");
   const itemNow = (id: string) => findMedia(workspace.getStoryboard(slug), id)?.asset;
   for (const id of videoSources(itemNow(assetId))) {
     if (lacksFile(workspace, itemNow(id)))
-      await generateItem({ ...video, assetId: id }, [...chain, assetId], failures);
+      await generateItem({ workspace, slug, assetId: id }, [...chain, assetId], failures);
   }
+  return runPaid(workspace, () => makeFile(request));
+}
 
+interface MadeFile {
+  board: Storyboard;
+  /** The file that the new one replaces. */
+  previous?: string;
+}
+
+async function makeFile({ assetId, note, ...video }: ItemRequest): Promise<MadeFile> {
+  const { workspace, slug } = video;
   const planned = workspace.getStoryboard(slug);
   const place = itemOn(planned, assetId);
   const { kind, title } = place.asset;

@@ -108,6 +108,19 @@ test("an item that is being made isn't paid for again by whoever asks meanwhile"
   expect(service.requests.filter((request) => request.path.endsWith("image-model"))).toHaveLength(1);
 });
 
+test("a batch whose workspace closes saves what is being made, and orders nothing more", async () => {
+  const { service, workspace, slug } = await signedIn();
+  const media = [clip("b", { continuesFrom: "a" }), clip("a"), item("sky", "image")];
+  workspace.saveStoryboard(slug, { scenes: [], media });
+  service.script(FILM, (request) => {
+    workspace.close();
+    return filmed()(request);
+  });
+  const { failed } = await generateMediaBatch({ workspace, slug });
+  expect(failed.map(({ id }) => id)).toEqual(["b", "sky"]);
+  expect(findMedia(workspace.getStoryboard(slug), "a")!.asset.path).toBeDefined();
+});
+
 test("a file that the film still shows is named when another takes its place", async () => {
   const { workspace, slug } = await signedIn();
   workspace.saveStoryboard(slug, { scenes: [], media: [item("gull", "image"), item("sky", "image")] });

@@ -1,9 +1,9 @@
 import fs from "node:fs";
 import path from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { JoinedTasks } from "../../../shared/base/joined-tasks.ts";
 import { wordsFromAlignment, type AlignmentSidecar } from "../../../shared/transcript.ts";
 import { speakerMode, spokenKey, type Script, type ScriptSection } from "../../../shared/workspace/script.ts";
+import { runPaid } from "../../service/index.ts";
 import {
   isFolderName,
   removeLink,
@@ -13,13 +13,10 @@ import {
   type Workspace,
 } from "../../workspace/index.ts";
 import { newFinalFiles } from "../session/files.ts";
-import { beforeQuitting } from "../session/jobs.ts";
 import { detachTake } from "../session/session.ts";
 import { MP3, requireAudio, speechJson, type Sparse } from "./client.ts";
 
 const DEFAULT_MODEL = "eleven_multilingual_v2";
-/** From the request on. Most sections are spoken by then; the windows stand still meanwhile. */
-const QUITTING_WAITS_MS = 10_000;
 
 type Alignment = Sparse<{
   characters: string[];
@@ -36,12 +33,8 @@ interface Speech {
 const speaking = new JoinedTasks<Speech>();
 
 /** Has a section spoken by its speaker's voice, in place of its earlier narration. Returns the saved script. */
-export function narrateSection(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
-  const narrated = narrate(workspace, slug, sectionId);
-  const given = wait(QUITTING_WAITS_MS, undefined, { ref: false });
-  void beforeQuitting(Promise.race([narrated.catch(() => undefined), given]));
-  return narrated;
-}
+export const narrateSection = (workspace: Workspace, slug: string, sectionId: string): Promise<Script> =>
+  runPaid(workspace, () => narrate(workspace, slug, sectionId));
 
 async function narrate(workspace: Workspace, slug: string, sectionId: string): Promise<Script> {
   const { section, voiceId } = voicedSection(workspace.getScript(slug), sectionId);

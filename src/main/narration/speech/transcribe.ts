@@ -1,6 +1,7 @@
 import { twoDigits } from "../../../shared/base/times.ts";
 import { assetKind } from "../../../shared/workspace/files.ts";
 import type { Script, Speaker } from "../../../shared/workspace/script.ts";
+import { runPaid } from "../../service/index.ts";
 import {
   isRegularFile,
   noteReplacedFootage,
@@ -17,19 +18,19 @@ export function recordingKind(file: string): "video" | "audio" | null {
   return kind === "video" || kind === "audio" ? kind : null;
 }
 
-/** Rebuilds a video's script from a recording in the workspace; only its title stays. Returns the saved script. */
-export async function transcribeRecording({
-  workspace,
-  slug,
-  file,
-  onReplace,
-}: {
+interface TranscribeRequest {
   workspace: Workspace;
   slug: string;
   file: string;
   /** Called right before the script is replaced, which stays when this throws. */
   onReplace?: () => void;
-}): Promise<Script> {
+}
+
+/** Rebuilds a video's script from a recording in the workspace; only its title stays. Returns the saved script. */
+export const transcribeRecording = (request: TranscribeRequest): Promise<Script> =>
+  runPaid(request.workspace, () => transcribe(request));
+
+async function transcribe({ workspace, slug, file, onReplace }: TranscribeRequest): Promise<Script> {
   const kind = recordingKind(file);
   if (!kind) throw new Error("Choose a video (mp4, mov, webm) or audio file (mp3, wav, m4a) to transcribe.");
   const abs = resolveInside(workspace.root, file);

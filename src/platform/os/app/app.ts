@@ -94,8 +94,8 @@ export class DeskApp implements App, AsyncDisposable {
   }
 
   async quit(options: { relaunch?: boolean } = {}): Promise<void> {
-    this.#asked ??= this.#mayQuit().finally(() => (this.#asked = undefined));
-    if (!(await this.#asked)) return;
+    const ask = () => (this.#asked ??= this.#mayQuit().finally(() => (this.#asked = undefined)));
+    if (!this.#ending && !(await ask())) return;
     await this[Symbol.asyncDispose]();
     if (options.relaunch) {
       const args = [...process.execArgv, ...process.argv.slice(1)];
