@@ -5,6 +5,9 @@ import { scriptFile, storyboardFile, useWorkspace } from "../../shell/workspace/
 import { takeUnfinished } from "../../unfinished.ts";
 import { mediaWorkFor, unfinishedNotice } from "./media-work.ts";
 
+/** The workspaces whose notices were shown. Signing in again brings back the screen only: what it had begun has gone on. */
+const told = new WeakSet<object>();
+
 /** Tells whoever opens the workspace what an earlier page has left ungenerated, and offers to go on with it. */
 export function useUnfinishedNotice(): void {
   const { videos, loaded, records } = useWorkspace();
@@ -28,8 +31,9 @@ export function useUnfinishedNotice(): void {
     }),
   );
   useEffect(() => {
-    if (!loaded) return undefined;
+    if (!loaded || told.has(records)) return undefined;
+    told.add(records);
     const notices = tell();
     return () => notices.forEach(toast.dismiss);
-  }, [loaded]);
+  }, [loaded, records]);
 }
