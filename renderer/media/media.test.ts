@@ -230,10 +230,12 @@ test("whoever comes back to a run that ended with its page can go on with the re
   await page.reload();
   await see("Generating for “trip” was interrupted");
   await button("Continue").click();
-  for (const id of ["two", "three"]) (await generating()).answer(finish(id));
-  await see("Generated 2 items");
+  (await generating()).answer(finish("two"));
+  await generating();
+  finish("three"); // What is being made is saved although its page goes.
   await page.reload();
   await button("Generate missing (1)").waitFor();
+  await page.bridge.settled();
   expect(await page.getByText("was interrupted").count()).toBe(0);
 });
 

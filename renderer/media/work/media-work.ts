@@ -198,13 +198,22 @@ export class MediaWork extends Store<Running> {
     // One that is under way could end unseen while the files are read.
     if (this.#generations.has(id) || this.script.state.some((one) => one === sectionId)) return generate();
 
+    return (await this.missing([id])).length === 0 || generate();
+  }
+
+  /** Those of the entries that have no file yet. */
+  async missing(ids: readonly string[]): Promise<string[]> {
     const { board, script } = await this.#readStored();
     await this.#loadFiles();
-    const path =
-      sectionId === null
-        ? findMedia(board, id)?.asset.path
-        : asNarrated(script).sections.find((section) => section.id === sectionId)?.audio;
-    return this.#exists(path) || generate();
+    const { sections } = asNarrated(script);
+    return ids.filter((id) => {
+      const sectionId = sectionIdOf(id);
+      const path =
+        sectionId === null
+          ? findMedia(board, id)?.asset.path
+          : sections.find((section) => section.id === sectionId)?.audio;
+      return !this.#exists(path);
+    });
   }
 
   // ── Importing ─────────────────────────────────────────────────────────────────────────────────────────

@@ -12,28 +12,32 @@ const told = new WeakSet<object>();
 export function useUnfinishedNotice(): void {
   const { videos, loaded, records } = useWorkspace();
 
-  const goOn = async (slug: string, ids: readonly string[]) => {
-    const script = scriptWorkFor(records.find(scriptFile(slug)), slug);
-    const work = mediaWorkFor(slug, records.find(storyboardFile(slug)), script);
-    await work.load();
-    await work.generateEntries(ids);
-  };
-
-  const tell = useEffectEvent(() =>
-    takeUnfinished().flatMap(([slug, ids]) => {
+  const tell = useEffectEvent(async (screen: AbortSignal) => {
+    for (const [slug, ids] of takeUnfinished()) {
       const video = videos.find((one) => one.slug === slug);
-      if (!video) return [];
-      return toast(`Generating for “${video.title}” was interrupted`, {
+      if (!video) continue;
+      const script = scriptWorkFor(records.find(scriptFile(slug)), slug);
+      const work = mediaWorkFor(slug, records.find(storyboardFile(slug)), script);
+      // What was being made when that page went was still saved.
+      const missing = await work.missing(ids).catch(() => ids);
+      if (missing.length === 0 || screen.aborted) continue;
+      const goOn = async () => {
+        await work.load();
+        await work.generateEntries(missing);
+      };
+      const notice = toast(`Generating for “${video.title}” was interrupted`, {
         id: unfinishedNotice(slug),
         duration: Infinity,
-        action: { label: "Continue", onClick: () => void goOn(slug, ids).catch(toastError) },
+        action: { label: "Continue", onClick: () => void goOn().catch(toastError) },
       });
-    }),
-  );
+      screen.addEventListener("abort", () => toast.dismiss(notice));
+    }
+  });
   useEffect(() => {
     if (!loaded || told.has(records)) return undefined;
     told.add(records);
-    const notices = tell();
-    return () => notices.forEach(toast.dismiss);
+    const screen = new AbortController();
+    void tell(screen.signal);
+    return () => screen.abort();
   }, [loaded, records]);
 }
