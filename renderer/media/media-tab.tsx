@@ -25,6 +25,7 @@ import {
   useAudioPlayer,
   ViewToolbar,
   type PreviewRequest,
+  useBusyAction,
 } from "../shell/kit/index.ts";
 import {
   ReadError,
@@ -157,6 +158,7 @@ function Media(props: MediaProps) {
     if (item && !entries.some(({ id, path, busy }) => id === item.id && path && !busy)) player.stop();
   }, [player, entries]);
 
+  const adding = useBusyAction(() => work.addFiles(null));
   const missing = entries.filter(({ status }) => status === "generate");
   return (
     <>
@@ -165,7 +167,14 @@ function Media(props: MediaProps) {
           title="Media"
           meta={readyCount(entries)}
           actions={[
-            { id: "add", label: "Add media", icon: <Import />, onSelect: () => work.addFiles(null) },
+            {
+              id: "add",
+              label: "Add media",
+              icon: <Import />,
+              busy: adding.busy,
+              disabled: adding.busy,
+              onSelect: adding.onClick,
+            },
             { id: "new", label: "New with AI", icon: <Plus />, onSelect: () => onNew(null) },
             {
               id: "generate",

@@ -13,6 +13,7 @@ import {
   MenuItem,
   MenuLabel,
   MenuSeparator,
+  useBusyAction,
 } from "../../shell/kit/index.ts";
 import {
   addReferences,
@@ -204,12 +205,19 @@ interface AddFileProps {
 }
 
 function AddFile({ label, offered, browse, onAdd }: AddFileProps) {
-  const choose = async () => {
-    const paths = await browse().catch(() => []);
+  const { onClick: choose, ...importing } = useBusyAction(async () => {
+    const paths = await browse();
     if (paths.length > 0) onAdd(paths);
-  };
+  });
   return (
-    <Menu width={260} trigger={<Button icon={<Plus />}>{label}</Button>}>
+    <Menu
+      width={260}
+      trigger={
+        <Button icon={<Plus />} {...importing}>
+          {label}
+        </Button>
+      }
+    >
       <MenuItem icon={<FolderOpen className="mx-1" />} onSelect={choose}>
         Choose a file…
       </MenuItem>

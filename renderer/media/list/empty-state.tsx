@@ -1,7 +1,7 @@
 import { Import, WandSparkles } from "lucide-react";
-import { Button, StageArt, StageEmptyState } from "../../shell/kit/index.ts";
+import { Button, StageArt, StageEmptyState, useBusyAction } from "../../shell/kit/index.ts";
 
-export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: () => void }) => (
+export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: () => Promise<unknown> }) => (
   <StageEmptyState
     title="Make the media"
     text="Narration, images, illustrations, AI video, music, and sound effects for every scene. Bring in your own recordings and screenshots too."
@@ -11,7 +11,7 @@ export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: 
         <Button size="lg" variant="solid" icon={<WandSparkles />} onClick={onPlan}>
           Plan media with AI
         </Button>
-        <Button size="lg" icon={<Import />} onClick={onAdd}>
+        <Button size="lg" icon={<Import />} {...useBusyAction(onAdd)}>
           Add media
         </Button>
       </>

@@ -1,7 +1,7 @@
 import { Import, WandSparkles } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import { memo, type ComponentProps } from "react";
 import type { MediaItemKind } from "../../../src/shared/workspace/storyboard.ts";
-import { Button, FilePicture } from "../../shell/kit/index.ts";
+import { Button, FilePicture, useBusyAction } from "../../shell/kit/index.ts";
 import { CARD_GRID, MediaGridCard } from "../entry/card.tsx";
 import { SelectCheck, type EntryProps } from "../entry/controls.tsx";
 import { MediaListHeader, MediaListRow } from "../entry/row.tsx";
@@ -10,7 +10,7 @@ import { hasAll, type Selection } from "../model/selection.ts";
 import type { MediaView } from "./filter-bar.tsx";
 
 interface GroupActionProps {
-  onAddFiles: (sceneId: string | null) => void;
+  onAddFiles: (sceneId: string | null) => Promise<unknown>;
   onNew: (sceneId: string | null, kind?: MediaItemKind) => void;
 }
 
@@ -67,6 +67,7 @@ const SectionHeader = memo(function SectionHeader({
   onAddFiles,
   onNew,
 }: GroupActionProps & { section: MediaSection }) {
+  const adding = useBusyAction(() => onAddFiles(sceneId ?? null));
   return (
     <header className="flex items-center gap-3">
       {scene && (
@@ -86,7 +87,7 @@ const SectionHeader = memo(function SectionHeader({
       </div>
       {sceneId !== undefined && (
         <div className="flex">
-          <GroupButton icon={<Import />} onClick={() => onAddFiles(sceneId)}>
+          <GroupButton icon={<Import />} {...adding}>
             Add file
           </GroupButton>
           <GroupButton icon={<WandSparkles />} onClick={() => onNew(sceneId)}>
@@ -103,7 +104,7 @@ const SectionHeader = memo(function SectionHeader({
   );
 });
 
-const GroupButton = (props: { icon: ReactNode; onClick: () => void; children: ReactNode }) => (
+const GroupButton = (props: ComponentProps<typeof Button>) => (
   <Button {...props} variant="ghost" size="sm" className="h-7! text-muted" />
 );
 

@@ -234,8 +234,8 @@ export class MediaWork extends Store<Running> {
     });
   }
 
-  addFiles(sceneId: string | null): void {
-    void this.#run([], async () =>
+  addFiles(sceneId: string | null): Promise<unknown> {
+    return this.#run([], async () =>
       this.#reportAdded(await this.#countAdded(() => api.media.addFiles(this.#slug, sceneId))),
     );
   }

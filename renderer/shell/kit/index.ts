@@ -12,6 +12,7 @@ export { useWidth } from "./dom/width.ts";
 // Buttons
 export { AppMenuButton } from "./controls/app-menu-button.tsx";
 export { Button, IconButton } from "./controls/button.tsx";
+export { useBusyAction } from "./controls/busy-action.ts";
 export { CopyButton } from "./fields/read-only-field.tsx";
 
 // What opens above a screen

@@ -13,7 +13,7 @@ import {
   Choices,
   Dialog,
   toast,
-  toastError,
+  useBusyAction,
 } from "../../../shell/kit/index.ts";
 
 const isRecording = ({ assetKind }: AssetEntry) => assetKind === "video" || assetKind === "audio";
@@ -43,14 +43,13 @@ export function RecordingDialog({ open, onClose, script, onTranscribe }: Recordi
   const chosen =
     picked ?? inUse ?? (files?.find(({ assetKind }) => assetKind === "video") ?? files?.[0])?.path;
 
-  const importFiles = async () => {
-    const imported = await api.files.importAssets().catch(toastError);
-    if (!imported) return;
+  const importing = useBusyAction(async () => {
+    const imported = await api.files.importAssets();
     setFiles(await listRecordings());
     const recording = imported.find(isRecording);
     if (recording) setPicked(recording.path);
     else if (imported.length > 0) toast("That file isn't a video or audio file.");
-  };
+  });
   const transcribe = async () => {
     setBusy(true);
     if (await onTranscribe(chosen!)) onClose();
@@ -70,7 +69,12 @@ export function RecordingDialog({ open, onClose, script, onTranscribe }: Recordi
           <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
-          <Button variant="solid" disabled={busy || !chosen} busy={busy} onClick={transcribe}>
+          <Button
+            variant="solid"
+            disabled={busy || importing.busy || !chosen}
+            busy={busy}
+            onClick={transcribe}
+          >
             {busy ? "Transcribing…" : "Transcribe"}
           </Button>
         </>
@@ -108,12 +112,7 @@ export function RecordingDialog({ open, onClose, script, onTranscribe }: Recordi
             ))}
           </Choices>
         )}
-        <Button
-          icon={<Upload />}
-          disabled={busy}
-          onClick={() => importFiles().catch(toastError)}
-          className="self-start"
-        >
+        <Button icon={<Upload />} {...importing} disabled={busy || importing.busy} className="self-start">
           Import a recording…
         </Button>
         {script.sections.length > 0 && (

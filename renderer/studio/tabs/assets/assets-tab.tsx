@@ -14,6 +14,7 @@ import {
   PreviewDialog,
   toast,
   toastError,
+  useBusyAction,
   ViewToolbar,
   type PreviewRequest,
 } from "../../../shell/kit/index.ts";
@@ -41,16 +42,12 @@ export function AssetsTab() {
     !isInternal(path) && (filter === "all" || assetKind === filter);
   const visible = assets.filter(isVisible);
 
-  const importFiles = async () => {
-    try {
-      const imported = await api.files.importAssets();
-      if (imported.length === 0) return;
-      toast.success(`Imported ${plural(imported.length, "file")}`);
-      reload();
-    } catch (error) {
-      toastError(error);
-    }
-  };
+  const importing = useBusyAction(async () => {
+    const imported = await api.files.importAssets();
+    if (imported.length === 0) return;
+    toast.success(`Imported ${plural(imported.length, "file")}`);
+    reload();
+  });
   const { dragging, dropProps } = useFileDrop({
     onFiles: async (files) => {
       const added = await addFiles(files);
@@ -84,7 +81,9 @@ export function AssetsTab() {
             label: "Import",
             icon: <Download />,
             priority: "primary",
-            onSelect: () => void importFiles(),
+            busy: importing.busy,
+            disabled: importing.busy,
+            onSelect: importing.onClick,
           },
         ]}
       />
