@@ -1,3 +1,4 @@
+import { REC709_NAMES } from "../../src/main/background/video-io/index.ts";
 import { ffmpegOutput } from "../ffmpeg.ts";
 import { drawPicture, sizeOf } from "./pictures.ts";
 import type { InputFile } from "./wire.ts";
@@ -25,9 +26,11 @@ export async function makeClip(asked: ClipRequest, seconds: number): Promise<Buf
   await Promise.all((asked.inputReferences ?? []).map(read)); // A model would fail on one that is gone.
 
   const box = `${size.width}:${size.height}`;
-  const held = `scale=${box}:force_original_aspect_ratio=increase,crop=${box},setsar=1,loop=-1:1,setpts=N/${FRAMES_PER_SECOND}/TB`;
+  const fitted = `scale=${box}:force_original_aspect_ratio=increase:out_color_matrix=bt709:out_range=limited`;
+  const held = (format: string) =>
+    `${fitted},format=${format},crop=${box},setsar=1,loop=-1:1,setpts=N/${FRAMES_PER_SECOND}/TB`;
   const fade = `fade=in:st=${seconds / 4}:d=${seconds / 2}:alpha=1`;
-  const graph = `[0]${held}[first];[1]format=yuva420p,${held},${fade}[last];[first][last]overlay`;
+  const graph = `[0]${held("yuv420p")}[first];[1]${held("yuva420p")},${fade}[last];[first][last]overlay,${REC709_NAMES}`;
   return ffmpegOutput(
     [
       ...["first", "last"].flatMap((name) => [
