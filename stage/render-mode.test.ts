@@ -84,6 +84,30 @@ test("draws the very frame that is asked for, with its footage, in any order", a
   expect(wrong).toEqual([]);
 });
 
+test("surveys frame upon frame of a component that sets its state after each", async () => {
+  await site.write(
+    "components/Swelling.tsx",
+    `import { useEffect, useState } from "react";
+    import { useCurrentFrame } from "ostrel";
+    import { Audio } from "ostrel/media";
+    export default () => {
+      const frame = useCurrentFrame();
+      const [volume, setVolume] = useState(0);
+      useEffect(() => setVolume(frame / 100));
+      return <Audio src="a.wav" volume={volume} />;
+    };`,
+  );
+  const message = await site.message(video([[{ component: "components/Swelling.tsx", frames: 100 }]]));
+  await using stage = await site.render(message);
+  const volumes: number[] = [];
+  while (volumes.length < 100) {
+    const { sounds } = await stage.call("survey", volumes.length, 100, 1000);
+    volumes.push(...sounds[0]!.volumePerFrame);
+  }
+  expect(volumes).toEqual(Array.from({ length: 100 }, (_, frame) => frame / 100));
+  expect(await stage.call("errors")).toEqual([]);
+});
+
 test("has every image in the first picture, however the component shows it", async () => {
   const square = (background: string) =>
     sharp({ create: { width: 600, height: 600, channels: 3, background } })
