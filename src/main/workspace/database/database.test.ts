@@ -188,10 +188,12 @@ test("what a sync client brings from another computer damages nothing", () => {
   const earlier = new DatabaseSync(path.join(elsewhere, ".ostrel/project.db"));
   earlier.exec("PRAGMA journal_mode = WAL; DELETE FROM conversations WHERE id = 'first'");
   talk(open(), "mine", 9);
-  db!.close();
-  fs.copyFileSync(path.join(elsewhere, ".ostrel/project.db-wal"), `${file}-wal`);
-  open();
-  expect(heard()).toEqual(new Set(["first", "second", "theirs", "mine"]));
+  for (const isOpen of [true, false]) {
+    if (!isOpen) db!.close();
+    fs.copyFileSync(path.join(elsewhere, ".ostrel/project.db-wal"), `${file}-wal`);
+    if (!isOpen) open();
+    expect(heard()).toEqual(new Set(["first", "second", "theirs", "mine"]));
+  }
   db!.close();
   // After a crash, the journal of a file holds what was written last.
   for (const ending of ["", "-wal", "-shm"])
