@@ -218,6 +218,10 @@ test("Git ignores the cache, also one that is there already", () => {
   fs.rmSync(at(".ostrel/cache"), { recursive: true });
   metaFolder(root, "cache/media-work");
   expect(fs.readFileSync(ignore, "utf8")).toBe("*\n");
+  // A cache that can't be written to holds nothing up.
+  fs.rmSync(at(".ostrel/cache"), { recursive: true });
+  fs.writeFileSync(at(".ostrel/cache"), "");
+  open();
 });
 
 test("a disk on which files can only be replaced is refused before anything is lost", () => {
