@@ -2,7 +2,15 @@
 import fs from "node:fs";
 
 /** SQLite's primary result codes. */
-export const SQLITE = { READONLY: 8, IOERR: 10, CORRUPT: 11, FULL: 13, CANTOPEN: 14, NOTADB: 26 } as const;
+export const SQLITE = {
+  BUSY: 5,
+  READONLY: 8,
+  IOERR: 10,
+  CORRUPT: 11,
+  FULL: 13,
+  CANTOPEN: 14,
+  NOTADB: 26,
+} as const;
 
 /** Throws when the workspace's folder has gone: a write that makes its own folders would leave half a workspace. */
 export function assertFolderExists(root: string): void {
@@ -32,6 +40,11 @@ export function explainOpenFailure(error: unknown, databaseFile: string): unknow
   if (sqlite === SQLITE.NOTADB || sqlite === SQLITE.CORRUPT) {
     return explained(
       `${file} is damaged. Restore it from a backup, or move it away and open the folder again: videos and media stay, conversations and approvals start afresh.`,
+    );
+  }
+  if (sqlite === SQLITE.BUSY) {
+    return explained(
+      `Another program is using ${file}, such as an earlier version of Ostrel. Close the workspace there and try again.`,
     );
   }
   // Nobody forbids it, but the disk can't change files, only make and replace them. So it is in the Windows shares that GNOME's
