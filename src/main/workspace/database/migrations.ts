@@ -168,6 +168,14 @@ export const MIGRATIONS: readonly { version: number; sql: string }[] = [
       INSERT OR REPLACE INTO kv SELECT 'acceptedUndo', step FROM undone WHERE kind = 'undo' ORDER BY rowid DESC LIMIT 1;
     `,
   },
+  // For each of hundreds of files that Git has replaced, all of the history was read.
+  {
+    version: 13,
+    sql: `
+      CREATE INDEX undone_by_path ON undone (path);
+      CREATE INDEX undone_by_time ON undone (created_at);
+    `,
+  },
 ];
 
 function renameStage(old: string): string {
