@@ -14,6 +14,8 @@ test.each<[file: string, text: string, path: string, isUsed: boolean]>([
   ["components/Row.tsx", 'import "./Card.module.css"', CARD, false],
   ["components/Row.tsx", "A Card", CARD, false],
   ["videos/a/storyboard.json", CARD, CARD, false],
+  ["videos/a/storyboard.json", '"assets/references/a/logo.png"', "assets/references/a/logo.png", false],
+  [TIMELINE, '"assets/references/a/logo.png"', "assets/references/a/logo.png", true],
   [TIMELINE, '"assets/photo (1).png"', "assets/photo (1).png", true],
   [TIMELINE, '"assets/the%20sea%20%232.png"', "assets/the sea #2.png", true],
   ["components/Row.css", "url( ../assets/logo.png )", "assets/logo.png", true],
