@@ -378,11 +378,15 @@ test("says how many items a drop or the dialog has really added", async () => {
   expect(page.bridge.requests("media:addPaths")).toEqual([
     ["trip", null, ["/dropped/a.png", "/dropped/folder.mp4"]],
   ]);
-  page.bridge.answer("media:addFiles", () => {
-    const chosen = ["b", "c"].map((id) => item(id, "image", { origin: "added" }));
-    return (documents.storyboard = { scenes: [], media: [...documents.storyboard.media!, ...chosen] });
-  });
+  const adding = page.bridge.hold("media:addFiles");
   await button("Add media").click();
+  await page.getByRole("tab", { name: "Script" }).click();
+  await page.getByRole("tab", { name: "Media" }).click();
+  // Footage takes a while to copy, and a second click would copy it again.
+  await page.getByRole("button", { name: "Loading Add media", disabled: true }).waitFor();
+  const chosen = ["b", "c"].map((id) => item(id, "image", { origin: "added" }));
+  documents.storyboard = { scenes: [], media: [...documents.storyboard.media!, ...chosen] };
+  (await adding()).answer(documents.storyboard);
   await see("Added 2 files to media");
 });
 

@@ -1,7 +1,13 @@
 import { Import, WandSparkles } from "lucide-react";
-import { Button, StageArt, StageEmptyState, useBusyAction } from "../../shell/kit/index.ts";
+import { Button, StageArt, StageEmptyState } from "../../shell/kit/index.ts";
 
-export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: () => Promise<unknown> }) => (
+interface MediaEmptyStateProps {
+  isAdding: boolean;
+  onPlan: () => void;
+  onAdd: () => void;
+}
+
+export const MediaEmptyState = ({ isAdding, onPlan, onAdd }: MediaEmptyStateProps) => (
   <StageEmptyState
     title="Make the media"
     text="Narration, images, illustrations, AI video, music, and sound effects for every scene. Bring in your own recordings and screenshots too."
@@ -11,7 +17,7 @@ export const MediaEmptyState = ({ onPlan, onAdd }: { onPlan: () => void; onAdd: 
         <Button size="lg" variant="solid" icon={<WandSparkles />} onClick={onPlan}>
           Plan media with AI
         </Button>
-        <Button size="lg" icon={<Import />} {...useBusyAction(onAdd)}>
+        <Button size="lg" icon={<Import />} busy={isAdding} disabled={isAdding} onClick={onAdd}>
           Add media
         </Button>
       </>

@@ -1,7 +1,7 @@
 import { Import, WandSparkles } from "lucide-react";
 import { memo, type ComponentProps } from "react";
 import type { MediaItemKind } from "../../../src/shared/workspace/storyboard.ts";
-import { Button, FilePicture, useBusyAction } from "../../shell/kit/index.ts";
+import { Button, FilePicture } from "../../shell/kit/index.ts";
 import { CARD_GRID, MediaGridCard } from "../entry/card.tsx";
 import { SelectCheck, type EntryProps } from "../entry/controls.tsx";
 import { MediaListHeader, MediaListRow } from "../entry/row.tsx";
@@ -10,7 +10,8 @@ import { hasAll, type Selection } from "../model/selection.ts";
 import type { MediaView } from "./filter-bar.tsx";
 
 interface GroupActionProps {
-  onAddFiles: (sceneId: string | null) => Promise<unknown>;
+  isAdding: boolean;
+  onAddFiles: (sceneId: string | null) => void;
   onNew: (sceneId: string | null, kind?: MediaItemKind) => void;
 }
 
@@ -22,7 +23,7 @@ interface MediaGroupProps extends GroupActionProps, Omit<EntryProps, "entry" | "
 }
 
 export const MediaGroup = memo(function MediaGroup(props: MediaGroupProps) {
-  const { section, view, selection, onToggleGroup, onAddFiles, onNew, ...shared } = props;
+  const { section, view, selection, onToggleGroup, isAdding, onAddFiles, onNew, ...shared } = props;
   const ids = section.entries.map(({ id }) => id);
   const Entry = view === "grid" ? MediaGridCard : MediaListRow;
   const entries = section.entries.map((entry) => (
@@ -43,7 +44,7 @@ export const MediaGroup = memo(function MediaGroup(props: MediaGroupProps) {
   );
   return (
     <section aria-label={section.title} className="flex flex-col gap-2.5">
-      <SectionHeader section={section} onAddFiles={onAddFiles} onNew={onNew} />
+      <SectionHeader {...{ section, isAdding, onAddFiles, onNew }} />
       {entries.length === 0 ? (
         <EmptyGroup section={section} />
       ) : view === "grid" ? (
@@ -64,10 +65,10 @@ export const MediaGroup = memo(function MediaGroup(props: MediaGroupProps) {
 
 const SectionHeader = memo(function SectionHeader({
   section: { key, title, hint, scene, sceneId, entries },
+  isAdding,
   onAddFiles,
   onNew,
 }: GroupActionProps & { section: MediaSection }) {
-  const adding = useBusyAction(() => onAddFiles(sceneId ?? null));
   return (
     <header className="flex items-center gap-3">
       {scene && (
@@ -87,7 +88,12 @@ const SectionHeader = memo(function SectionHeader({
       </div>
       {sceneId !== undefined && (
         <div className="flex">
-          <GroupButton icon={<Import />} {...adding}>
+          <GroupButton
+            icon={<Import />}
+            busy={isAdding}
+            disabled={isAdding}
+            onClick={() => onAddFiles(sceneId)}
+          >
             Add file
           </GroupButton>
           <GroupButton icon={<WandSparkles />} onClick={() => onNew(sceneId)}>

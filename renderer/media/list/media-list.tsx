@@ -4,6 +4,7 @@ import { DEFAULT_VIDEO_MODEL } from "../../../src/shared/media/video-models.ts";
 import type { MediaItemKind, Storyboard } from "../../../src/shared/workspace/storyboard.ts";
 import { recallText, rememberText } from "../../local-storage.ts";
 import { Button, classes, toast } from "../../shell/kit/index.ts";
+import { useStore } from "../../store.ts";
 import { VideoModelPicker } from "../dialog/model-picker.tsx";
 import type { MediaEntry } from "../model/entry.ts";
 import {
@@ -15,7 +16,7 @@ import {
   type Grouping,
 } from "../model/groups.ts";
 import { hasAll, keepExisting, NO_SELECTION, toggleGroup, toggleSelect } from "../model/selection.ts";
-import type { MediaWork } from "../work/media-work.ts";
+import { addingTo, type MediaWork } from "../work/media-work.ts";
 import { MediaBulkBar } from "./bulk-bar.tsx";
 import { MediaEmptyState } from "./empty-state.tsx";
 import { MediaFilterBar, type MediaView } from "./filter-bar.tsx";
@@ -41,6 +42,7 @@ interface MediaListProps {
 /** The entries as the user has filtered, grouped and selected them. */
 export function MediaList({ entries, board, work, disabled, onPlan, onNew, onPreview }: MediaListProps) {
   const { scenes } = board;
+  const { busy } = useStore(work);
   const [chosenFilters, setFilters] = useState(NO_FILTERS);
   const [grouping, setGrouping] = useState<Grouping>("type");
   const [view, setView] = useState(readMediaView);
@@ -59,7 +61,13 @@ export function MediaList({ entries, board, work, disabled, onPlan, onNew, onPre
   const onAddFiles = useCallback((sceneId: string | null) => work.addFiles(sceneId), [work]);
 
   if (hasNoMedia(entries) && !isFiltering(chosenFilters) && selection.ids.size === 0) {
-    return <MediaEmptyState onPlan={onPlan} onAdd={() => onAddFiles(null)} />;
+    return (
+      <MediaEmptyState
+        isAdding={busy.includes(addingTo(null))}
+        onPlan={onPlan}
+        onAdd={() => onAddFiles(null)}
+      />
+    );
   }
 
   const selected = entries.filter(({ id }) => selection.ids.has(id));
@@ -102,6 +110,7 @@ export function MediaList({ entries, board, work, disabled, onPlan, onNew, onPre
           {sections.map((section) => (
             <MediaGroup
               key={section.key}
+              isAdding={busy.includes(addingTo(section.sceneId ?? null))}
               {...{ section, view, scenes, selection, disabled }}
               {...{ ...toggles, onMove, onPreview, onAddFiles, onNew }}
             />

@@ -34,6 +34,9 @@ const STILL_SHOWN_MS = 20_000;
 /** Where the offer to go on with an interrupted run stands. */
 export const unfinishedNotice = (slug: string) => `unfinished:${slug}`;
 
+/** Stands among the busy entries while files are added to a scene, or without one to the whole video. */
+export const addingTo = (sceneId: string | null) => `add:${sceneId}`;
+
 /** What is entered for an item, as far as it differs. */
 export type MediaDraft = Partial<Pick<MediaItem, "title" | "detail" | "video">>;
 
@@ -50,7 +53,7 @@ export interface MediaDialogResult {
 type FootageEffect = [path: string, effect: BackgroundEffect];
 
 interface Running {
-  /** Entry ids, one for each operation. */
+  /** Entry ids and `addingTo`, one for each operation. */
   busy: readonly string[];
   /** Several entries are being generated, one after another. */
   batch: boolean;
@@ -234,8 +237,8 @@ export class MediaWork extends Store<Running> {
     });
   }
 
-  addFiles(sceneId: string | null): Promise<unknown> {
-    return this.#run([], async () =>
+  addFiles(sceneId: string | null): void {
+    void this.#run([addingTo(sceneId)], async () =>
       this.#reportAdded(await this.#countAdded(() => api.media.addFiles(this.#slug, sceneId))),
     );
   }
