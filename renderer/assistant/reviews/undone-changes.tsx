@@ -40,7 +40,7 @@ export function UndoneChanges({ onReturn }: { onReturn: () => void }) {
   const askToBringBack = (step: UndoStep) =>
     ask({
       title: "Bring this back?",
-      description: `${describeStep(step)}. It replaces what is there now. You can return to that.`,
+      description: `${describeStep(step)}. It replaces any version that is there now. You can return to that.`,
       confirm: "Bring back",
       reversible: true,
       run: async () => (await attempt(bringBack(step))) && onReturn(),
