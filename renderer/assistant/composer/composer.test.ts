@@ -36,6 +36,10 @@ test("files and mentions go with a message, and come back when it is edited", as
   const entry = { path: "assets/images/a.png", name: "a.png", size: 1536, assetKind: "image" } as AssetEntry;
   picture.answer([entry]);
   await panel.getByRole("list", { name: "Attached files" }).getByText("2 KB").waitFor();
+  const chosen = page.bridge.hold("files:importAssets");
+  await button("Attach files").click();
+  await composer.press("Enter");
+  (await chosen()).answer([]);
 
   for (const label of [SCENE.label, "The same scene"]) {
     const dataTransfer = await page.evaluateHandle(

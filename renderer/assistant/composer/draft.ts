@@ -37,6 +37,8 @@ export class Draft extends Store<DraftState> {
   #key: string;
   /** The draft before an earlier message took its place; it comes back once that is sent or left. */
   #before = EMPTY;
+  /** The files that were chosen in the system's dialog are still being imported. */
+  #isPicking = false;
 
   constructor(place: string) {
     super({ ...EMPTY, text: recallText(keyOf(place)) ?? "" });
@@ -64,7 +66,7 @@ export class Draft extends Store<DraftState> {
   /** Hands the prompt to the conversation, and returns whether that took it. If not, everything stays. */
   submitTo(conversation: Conversation): boolean {
     const { text, attachments, references, editing } = this.state;
-    if (attachments.some(({ saving }) => saving)) {
+    if (this.#isPicking || attachments.some(({ saving }) => saving)) {
       toast("Still saving an attachment. Send again in a moment.");
       return false;
     }
@@ -110,11 +112,14 @@ export class Draft extends Store<DraftState> {
 
   /** Lets the user pick files in the system's dialog. */
   readonly pickFiles = async (): Promise<void> => {
+    this.#isPicking = true;
     try {
       const entries = await api.files.importAssets();
       this.#append(...entries.map(attachmentOf).map(withId));
     } catch (error) {
       toastError(error);
+    } finally {
+      this.#isPicking = false;
     }
   };
 
