@@ -13,12 +13,14 @@ const [url] = await Promise.all([
 process.env.OSTREL_SERVICE_URL = url;
 await launch(desktop);
 
-/** Returns the service's address. */
+/** Returns the service's address. It never does when Ctrl+C comes before: then the app doesn't go on to open. */
 function startService({ app }: Desktop): Promise<string> {
   const script = fileURLToPath(new URL("../local-service/own-service.ts", import.meta.url));
   const service = app.spawn(process.execPath, [script], { stdio: ["ignore", "inherit", "inherit", "ipc"] });
+  let isEnding = false;
+  app.onQuit(() => void (isEnding = true));
   return new Promise((resolve, reject) => {
-    service.once("message", (address) => resolve(String(address)));
-    service.once("exit", () => reject(new Error("The local service doesn't start.")));
+    service.once("message", (address) => isEnding || resolve(String(address)));
+    service.once("exit", () => isEnding || reject(new Error("The local service doesn't start.")));
   });
 }
