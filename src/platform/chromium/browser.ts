@@ -141,6 +141,8 @@ export class Browser {
         // A further start on the same profile hands its window over to the running browser.
         const starter = spawn(findBrowser(), [...ownSwitches(this.#options), `--app=${url}`], {
           stdio: "ignore",
+          // Ctrl+C would end it before the window is there, and closing the window waits for that.
+          detached: process.platform !== "win32",
         });
         starter.once("error", reject);
       }
