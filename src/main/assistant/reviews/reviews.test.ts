@@ -122,6 +122,26 @@ test("an approved stage keeps its file, and the video stage all that its timelin
   ]);
 });
 
+test.each([
+  ["approved", "new", () => keepStage(workspace, "demo", "video")],
+  ["kept", "new", () => keepReview(workspace)],
+  ["undone", "new", () => undoReview(workspace)],
+  ["dropped", "old", () => listReviews(workspace)],
+])("the changes of many files are %s in a few writes to the database", async (_, now, act) => {
+  const paths = Array.from({ length: 20 }, (_, index) => `components/${index}.tsx`);
+  for (const path of paths) {
+    workspace.put(path, "old");
+    change(path, now);
+  }
+  workspace.put(videoPaths("demo").manifest, JSON.stringify(paths));
+  // SQLite counts its transactions in the file's header.
+  const written = () => fs.readFileSync(workspace.file(".ostrel/project.db")).readUInt32BE(24);
+  const before = written();
+  await act();
+  expect(workspace.db.listReviews()).toEqual([]);
+  expect(written() - before).toBeLessThan(10);
+});
+
 test("an action on an old version, or on no hunk, changes nothing", async () => {
   change("a.md", "one\n");
   const { version } = (await reviewDiff(workspace, "a.md"))!;
