@@ -57,6 +57,8 @@ export class Workspace {
   readonly db: WorkspaceDb;
   /** Called with the path of each file that the user has saved. */
   readonly userSaves = new Listeners<[rel: string]>();
+  /** Called with a file that another program may have changed, when that has to be noted before the watcher reports it. */
+  readonly unreportedChanges = new Listeners<[rel: string]>();
   /** Called with a sentence for each file that stayed behind when others were imported. */
   readonly importFailures = new Listeners<[message: string]>();
   private watcher: ReportingWatch | null = null;

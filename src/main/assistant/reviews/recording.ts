@@ -14,7 +14,7 @@ import {
 } from "../../workspace/index.ts";
 import { writablePath } from "../paths.ts";
 import { orNull } from "../texts.ts";
-import { contentOf, readCurrent } from "./contents.ts";
+import { contentOf, hasContent, readCurrent } from "./contents.ts";
 
 /** In place of a conversation's id, for an edit by another program. */
 export const OUTSIDE_EDIT = "outside";
@@ -114,6 +114,9 @@ export const holdOn = (workspace: Workspace, path: string) =>
 
 /** What a running tool writes afterwards is reviewed against the file as it is now. */
 export function closeReview(workspace: Workspace, path: string): void {
+  const row = workspace.db.getReview(path);
+  // Git may just have put the file back. Reported only once its review has closed, that would count as a change.
+  if (row && hasContent(workspace, path, row)) workspace.unreportedChanges.emit(path);
   workspace.db.resolveReview(path);
   const hold = holdOn(workspace, path);
   if (hold) recordBaseline(workspace, path, hold.conversationId);

@@ -456,6 +456,23 @@ describe("outside edits", () => {
     },
   );
 
+  test.each([
+    ["lists it", () => listReviews(workspace)],
+    ["undoes all", () => undoReview(workspace)],
+    ["keeps all", () => keepReview(workspace)],
+    ["approves the video", () => keepStage(workspace, "demo", "video")],
+  ])("what Git has put back is no change when the app %s before the watcher reports it", async (_, act) => {
+    workspace.put(path, "mine");
+    workspace.put(videoPaths("demo").manifest, JSON.stringify([path]));
+    const tracker = new ExternalEditTracker(workspace);
+    workspace.put(path, "as committed");
+    tracker.handle([path]);
+    workspace.put(path, "mine");
+    await act();
+    tracker.handle([path]);
+    expect(await listed()).toEqual([]);
+  });
+
   test("a brief's new heading becomes the video's title, and a deleted brief stays deleted", () => {
     const brief = "videos/demo/brief.md";
     const handle = assistantHooks.trackEdits!(workspace);

@@ -66,7 +66,7 @@ async function computeListing(workspace: Workspace): Listing {
       // A tool may have written the file while the others were compared.
       const row = workspace.db.getReview(path);
       if (!row || !hasContent(workspace, path, row)) continue;
-      workspace.db.resolveReview(path);
+      closeReview(workspace, path);
       workspace.db.forgetText(path, row.baseline);
     }
   });
