@@ -200,7 +200,7 @@ function Media(props: MediaProps) {
       <MediaDialog
         request={dialog}
         board={board}
-        drafts={work.drafts}
+        work={work}
         onSubmit={(result) =>
           void (dialog?.item ? work.editItem(dialog.item.id, result) : work.createItem(result))
         }

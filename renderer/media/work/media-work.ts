@@ -38,7 +38,10 @@ export const unfinishedNotice = (slug: string) => `unfinished:${slug}`;
 export const addingTo = (sceneId: string | null) => `add:${sceneId}`;
 
 /** What is entered for an item, as far as it differs. */
-export type MediaDraft = Partial<Pick<MediaItem, "title" | "detail" | "video">>;
+export interface MediaDraft extends Partial<Pick<MediaItem, "title" | "detail" | "video">> {
+  /** One for each time that files were chosen for it which are still being imported. */
+  imports?: readonly symbol[];
+}
 
 export interface MediaDialogResult {
   sceneId: string | null;
@@ -241,6 +244,18 @@ export class MediaWork extends Store<Running> {
     void this.#run([addingTo(sceneId)], async () =>
       this.#reportAdded(await this.#countAdded(() => api.media.addFiles(this.#slug, sceneId))),
     );
+  }
+
+  /** Imports files for a clip's draft. Returns none if that was dropped meanwhile, also when there is another one now. */
+  async pickInputs(id: string, ...wanted: Parameters<typeof api.media.pickVideoInputs>): Promise<string[]> {
+    const own = Symbol(id);
+    this.drafts.update(id, ({ imports = [] }) => ({ imports: [...imports, own] }));
+    let paths: string[] = [];
+    await this.#run([], async () => (paths = await api.media.pickVideoInputs(...wanted)));
+    const { imports = [] } = this.drafts.state.get(id) ?? {};
+    if (!imports.includes(own)) return [];
+    this.drafts.update(id, () => ({ imports: imports.filter((one) => one !== own) }));
+    return paths;
   }
 
   /** Dropped media belongs to the whole video. */
