@@ -57,6 +57,15 @@ test("knows footage, also when it was filmed upright", async () => {
   await expect(probeVideo(file("missing.mp4"))).rejects.toThrow(/^Couldn't read missing.mp4: .*No such file/);
 });
 
+test.each([
+  ["camera.webm", "bt601", "libvpx-vp9", "yuv420p"],
+  ["film.mp4", "bt709", "libx264", "yuv420p"],
+  ["full-range.mp4", "bt601", "libx264", "yuvj420p"],
+])("reads %s, which names no matrix, as browsers do: %s", async (name, matrix, codec, pixels) => {
+  await make(...lavfi("color=s=16x720:d=0.04"), "-c:v", codec, "-pix_fmt", pixels, file(name));
+  expect(await probeVideo(file(name))).toMatchObject({ matrix });
+});
+
 test.each(["late.mp4", "late.mkv"])("counts the frames of %s from where its sound begins", async (name) => {
   const sound = lavfi("sine=duration=4");
   await make(...sound, "-itsoffset", "0.5", ...lavfi("color=s=64x36:r=10:d=2"), file(name));
