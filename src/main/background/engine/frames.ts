@@ -6,6 +6,7 @@ import type { Images, Size } from "../../../platform/contract.ts";
 import { temporaryFolder } from "../../../platform/temporary.ts";
 import { clamp } from "../../../shared/base/numbers.ts";
 import { SerialQueue } from "../../../shared/base/serial-queue.ts";
+import { copyInSrgb } from "../../media/index.ts";
 import { inputArgs } from "../../render/ffmpeg/index.ts";
 import { resolveInside } from "../../workspace/index.ts";
 import { prepareToWrite } from "../cache.ts";
@@ -101,6 +102,7 @@ export async function decodeImage(
   pixelAspect = 1,
 ): Promise<Uint8Array> {
   const file = resolveInside(root, picture);
+  await using work = temporaryFolder("picture");
   const read = (source: string) => coveringFrame(source, size, pixelAspect, signal);
   // Not every ffmpeg reads every picture that pages show, such as AVIF.
   const readConverted = async () => {
@@ -112,12 +114,12 @@ export async function decodeImage(
         .catch(() => null),
     );
     if (!png) return null;
-    await using work = temporaryFolder("picture");
     const converted = path.join(work.path, "picture.png");
     await fs.promises.writeFile(converted, png);
     return await read(converted);
   };
-  const frame = (await read(file)) ?? (await readConverted());
+  const copy = await untilCancelled(signal, copyInSrgb(file, path.join(work.path, "picture.tif")));
+  const frame = (await read(copy ?? file)) ?? (await readConverted());
   if (!frame) throw new Error(`Couldn't read the picture ${path.basename(picture)}.`);
   return frame;
 }

@@ -8,7 +8,7 @@ import { toRel } from "../../workspace/index.ts";
 import { noteEdit } from "../sounds.ts";
 import { buildOperation } from "./commands/index.ts";
 import { measureArgs } from "./commands/sound.ts";
-import { assertWhole, needAudio, resolveInputs, type ResolvedInput } from "./inputs.ts";
+import { assertWhole, inColoursOf, needAudio, resolveInputs, type ResolvedInput } from "./inputs.ts";
 import { runJob } from "./jobs.ts";
 import { OperationError } from "./operation-error.ts";
 import { chooseOutput } from "./outputs.ts";
@@ -48,7 +48,10 @@ export const runMediaOperation = ({
     const rename = wanted ? undefined : choose;
     const made = await produceNew({ root, rel: chosen, rename, isFolder }, async (output, workFile) => {
       const measurement = op.operation === "audio_clean" ? await measure(op, inputs[0]!, signal) : undefined;
-      const files = { inputs, output, workFile };
+      const read = await Promise.all(
+        inputs.map((input, index) => inColoursOf(extOf(output), input, `${workFile}-${index}.tif`)),
+      );
+      const files = { inputs: read, output, workFile };
       const { passes, duration } = buildOperation(op, { ...files, measurement, seeThrough });
       let stderr = "";
       for (const [index, args] of passes.entries()) {

@@ -14,10 +14,10 @@ export interface Cut {
 const WHOLE: Cut = { before: [], after: [] };
 
 /** The arguments that open a source. */
-export const open = ({ abs, footage }: ResolvedInput, { before, after } = WHOLE): string[] => [
+export const open = ({ abs, copy = abs, footage }: ResolvedInput, { before, after } = WHOLE): string[] => [
   ...before,
   ...(footage?.alphaDecoder ? ["-c:v", footage.alphaDecoder] : []),
-  ...inputArgs(abs),
+  ...inputArgs(copy),
   ...after,
 ];
 
