@@ -5,8 +5,8 @@ import type { FootageInfo } from "./probe.ts";
 export type PixelFormat = "rgb24" | "gray";
 
 /**
- * Scales footage and brings its colours to full-range RGB. It ends in "format=rgb24", which occurs once, for
- * whoever wants grey instead.
+ * Scales footage, or with 0 for both sides keeps its size, and brings its colours to full-range RGB. It ends in
+ * "format=rgb24", which occurs once, for whoever wants grey instead.
  */
 export function rgbFilters(info: FootageInfo, width: number, height: number): string {
   if (info.toneMap) {
@@ -22,6 +22,28 @@ export function rgbFilters(info: FootageInfo, width: number, height: number): st
   }
   const range = info.fullRange ? "full" : "limited";
   return `scale=${width}:${height}:flags=lanczos+accurate_rnd+full_chroma_int:in_color_matrix=${info.matrix}:in_range=${range}:out_range=full,format=rgb24`;
+}
+
+/**
+ * JPEG pictures have one matrix, the full range and square pixels, whatever the footage has. HDR is brought down to a
+ * screen's range.
+ */
+export function jpegFilters(info: FootageInfo): string {
+  const { width, height, pixelAspect, matrix } = info;
+  // With several threads, these filters take as long as with one, and three times the work.
+  const jpeg = "w=iw*sar:h=ih:out_color_matrix=bt601:out_range=full:threads=1,format=yuvj420p";
+  if (info.toneMap) return `${rgbFilters(info, 0, 0)},scale=${jpeg}`;
+  const range = info.fullRange ? "pc" : "tv";
+  const read = `scale=in_color_matrix=${matrix}:in_range=${range}`;
+  if (matrix === "bt601" || Math.round(width * pixelAspect) % 2 || height % 2) return `${read}:${jpeg}`;
+  // `scale` changes a matrix by way of RGB. `colorspace` does it directly and much quicker, but only for even sides.
+  const space = matrix === "bt2020" ? "bt2020ncl" : matrix;
+  const even = "w=2*round(iw*sar/2):h=2*round(ih/2)";
+  return [
+    `${read}:${even}:out_color_matrix=${matrix}:out_range=${range}:threads=1,format=yuv420p`,
+    `colorspace=iall=bt709:ispace=${space}:irange=${range}:all=bt709:space=bt470bg:range=pc:fast=1:threads=1`,
+    "format=yuvj420p",
+  ].join(",");
 }
 
 /** Writes `count` raw frames from frame `start` on. */

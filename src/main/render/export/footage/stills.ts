@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import {
+  jpegFilters,
   probeVideo,
   readPictures,
   rgbFilters,
@@ -38,28 +39,6 @@ const extractFramesFilter = ({ fps, playbackRate }: { fps: number; playbackRate:
     `fps=fps=${fps}:round=up:start_time=0`,
   ].join(",");
 
-/**
- * JPEG pictures have one matrix, the full range and square pixels, whatever the footage has. HDR is brought down to a
- * screen's range.
- */
-function toJpeg(info: FootageInfo): string {
-  const { width, height, pixelAspect, matrix } = info;
-  // With several threads, these filters take as long as with one, and three times the work.
-  const jpeg = "w=iw*sar:h=ih:out_color_matrix=bt601:out_range=full:threads=1,format=yuvj420p";
-  if (info.toneMap) return `${rgbFilters(info, width, height)},scale=${jpeg}`;
-  const range = info.fullRange ? "pc" : "tv";
-  const read = `scale=in_color_matrix=${matrix}:in_range=${range}`;
-  if (matrix === "bt601" || Math.round(width * pixelAspect) % 2 || height % 2) return `${read}:${jpeg}`;
-  // `scale` changes a matrix by way of RGB. `colorspace` does it directly and much quicker, but only for even sides.
-  const space = matrix === "bt2020" ? "bt2020ncl" : matrix;
-  const even = "w=2*round(iw*sar/2):h=2*round(ih/2)";
-  return [
-    `${read}:${even}:out_color_matrix=${matrix}:out_range=${range}:threads=1,format=yuv420p`,
-    `colorspace=iall=bt709:ispace=${space}:irange=${range}:all=bt709:space=bt470bg:range=pc:fast=1:threads=1`,
-    "format=yuvj420p",
-  ].join(",");
-}
-
 /** See-through footage needs the larger and slower PNG. */
 function toPng(info: FootageInfo): string {
   const rgb = rgbFilters(info, Math.round(info.width * info.pixelAspect), info.height);
@@ -87,7 +66,7 @@ export async function* cutStills(
       // Also reads the pictures before the start: the one that is shown there began earlier.
       ...(startFromSeconds > 0 ? ["-noaccurate_seek", "-ss", secondsArgument(startFromSeconds)] : []),
       ...(alphaDecoder ? ["-c:v", alphaDecoder] : []),
-      ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${alpha ? toPng(info) : toJpeg(info)}`],
+      ...[...inputArgs(input), "-an", "-sn", "-vf", `${filters},${alpha ? toPng(info) : jpegFilters(info)}`],
       ...[...(alpha ? PNG_ARGS : JPEG_ARGS), "-frames:v", String(count)],
     ];
     return readPictures(args, alpha ? "png" : "mjpeg", signal);
