@@ -8,6 +8,7 @@ export {
   REC709,
   REC709_NAMES,
   rgbFilters,
+  UNNAMED,
   type PixelFormat,
 } from "./arguments.ts";
 export { FrameReader, FrameWriter, readPictures, removeQuietly } from "./pipes.ts";

@@ -1,5 +1,5 @@
 /** How every operation reads a source. What is left out here is lost in the result: its colours, its transparency, or its sync. */
-import { rgbFilters } from "../../../background/video-io/index.ts";
+import { rgbFilters, UNNAMED } from "../../../background/video-io/index.ts";
 import { inputArgs } from "../../../render/ffmpeg/index.ts";
 import { pictureOf, type ResolvedInput } from "../inputs.ts";
 import { OperationError } from "../operation-error.ts";
@@ -45,8 +45,11 @@ export const squarePixels = ({ footage }: ResolvedInput): string[] =>
 /** The same for stills and joined clips: no player brings these to a screen's range and shape later. */
 export function screenFilters(source: ResolvedInput): string[] {
   const { footage } = source;
-  if (!footage?.toneMap) return [...knownColours(source), ...squarePixels(source)];
-  return [rgbFilters(footage, Math.round(footage.width * footage.pixelAspect), footage.height), "setsar=1"];
+  if (footage?.toneMap) {
+    return [rgbFilters(footage, Math.round(footage.width * footage.pixelAspect), footage.height), "setsar=1"];
+  }
+  const isPng = pictureOf(source)?.codec === "png"; // It keeps the names that it came with.
+  return [...knownColours(source), ...squarePixels(source), ...when(!isPng, UNNAMED)];
 }
 
 export const STEREO = "aformat=sample_rates=48000:channel_layouts=stereo";

@@ -112,6 +112,18 @@ test.each([
   }
 });
 
+test("leaves out the gamma of see-through footage, which browsers would follow", async () => {
+  const input = join(folder, "see-through.mov");
+  const named = "format=yuva444p10le,setparams=color_primaries=bt709:color_trc=bt709";
+  await runFfmpeg({
+    args: ["-f", "lavfi", "-i", "color=red:s=64x36:d=0.1", "-vf", named, "-c:v", "prores_ks", input],
+  });
+  const stretch = { input, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 };
+  for await (const still of cutStills(stretch)) {
+    expect(["PNG", "gAMA"].map((name) => still.includes(name))).toEqual([true, false]);
+  }
+});
+
 test("says which file it can't read", async () => {
   const input = join(folder, "missing.mp4");
   const stretch = { input, outDir: folder, fps: 30, startFromSeconds: 0, playbackRate: 1, frameCount: 1 };
