@@ -24,7 +24,12 @@ const UNSPACED = /[\u3001-\u30ff\uff01-\uff9f\p{sc=Han}]$/u;
 const CHARACTER = /(?=[\u3041-\u30ff\p{sc=Han}])/u;
 
 /** How much of the captions is seen at once. It leaves room for a picture in every format. */
-const PAGE_LETTERS = 150;
+const PAGE_LETTERS = 120;
+/** Longer headlines are smaller, so that they take no more room. */
+const HEADLINE_LETTERS = 30;
+
+/** A Chinese, Japanese or Korean character is as wide as two letters. */
+const lettersIn = (text: string) => text.replace(/[\u2e80-\uffdc]/g, "--").length;
 
 type Caption = { text: string; start: number };
 
@@ -33,14 +38,12 @@ type Caption = { text: string; start: number };
  * word: its characters are spoken evenly until the next word, or until the clip's last second.
  */
 function pagesOf(words: Caption[], seconds: number): Caption[][] {
-  const captions = words.flatMap(({ text, start }, index) => {
+  const captions = words.flatMap(({ text = "", start = 0 }, index) => {
     const parts = `${text}${UNSPACED.test(text) ? "" : " "}`.split(CHARACTER);
     const step = ((words[index + 1]?.start ?? seconds) - start) / parts.length;
     return parts.map((part, place) => ({ text: part, start: start + place * step }));
   });
-  // A Chinese, Japanese or Korean character is as wide as two letters.
-  const lettersIn = ({ text }: Caption) => text.replace(/[\u2e80-\uffdc]/g, "--").length;
-  const letters = captions.reduce((sum, caption) => sum + lettersIn(caption), 0);
+  const letters = captions.reduce((sum, caption) => sum + lettersIn(caption.text), 0);
   const pageLetters = letters / Math.ceil(letters / PAGE_LETTERS);
   const pages: Caption[][] = [];
   let room = 0;
@@ -50,7 +53,7 @@ function pagesOf(words: Caption[], seconds: number): Caption[][] {
       room = pageLetters;
     }
     pages.at(-1)!.push(caption);
-    room -= lettersIn(caption);
+    room -= lettersIn(caption.text);
   }
   return pages;
 }
@@ -104,7 +107,7 @@ export default function SpokenScene({
             style={{
               margin: "3cqmin 0",
               fontFamily: "'Radio Canada Big', Inter, sans-serif",
-              fontSize: "10cqmin",
+              fontSize: `${10 * Math.min(1, Math.sqrt(HEADLINE_LETTERS / lettersIn(headline)))}cqmin`,
               fontWeight: 700,
               lineHeight: 1.05,
               opacity: rise,
