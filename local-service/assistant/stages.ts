@@ -91,7 +91,7 @@ const sentencesOf = (text: string): string[] =>
     .split(/(?<=[.!?])\s+|\n+/)
     .map((sentence) => sentence.replace(/^\s*(\d+\.|[-*])(\s+|$)/, "").trim())
     .filter((sentence) => /\p{L}/u.test(sentence))
-    .map((sentence) => (/[.!?]$/.test(sentence) ? sentence : `${sentence}.`));
+    .map((sentence) => (/\p{Sentence_Terminal}$/u.test(sentence) ? sentence : `${sentence}.`));
 
 const beatsOf = (title: string, messages: string[]) => [
   `This is ${title}.`,
