@@ -66,6 +66,11 @@ test.each([
   expect(await probeVideo(file(name))).toMatchObject({ matrix });
 });
 
+test("knows an animated WebP, for which newer versions of ffmpeg have a format of their own", async () => {
+  await make(...lavfi("testsrc=s=16x16:r=10:d=0.3"), "-c:v", "libwebp_anim", file("moving.webp"));
+  expect((await probeMedia(file("moving.webp"))).streams).toHaveLength(1);
+});
+
 test.each(["late.mp4", "late.mkv"])("counts the frames of %s from where its sound begins", async (name) => {
   const sound = lavfi("sine=duration=4");
   await make(...sound, "-itsoffset", "0.5", ...lavfi("color=s=64x36:r=10:d=2"), file(name));

@@ -8,7 +8,7 @@ import { assertRegularFile } from "../../../shared/workspace/regular-file.ts";
 const SELF_CONTAINED = [
   "mov,matroska,avi,asf,flv,mpeg,mpegts,mxf,nut,ogg,dv,ivf,h264,hevc,m4v,mpegvideo,yuv4mpegpipe",
   "wav,w64,aiff,caf,au,mp3,aac,flac,ac3,eac3,dts,amr,ape,wv",
-  "image2,gif,apng,ico,mjpeg,png_pipe,jpeg_pipe,jpegxl_pipe,webp_pipe,gif_pipe,bmp_pipe,tiff_pipe,svg_pipe,ppm_pipe,pgm_pipe",
+  "image2,gif,apng,ico,mjpeg,png_pipe,jpeg_pipe,jpegxl_pipe,webp_pipe,webp_anim,gif_pipe,bmp_pipe,tiff_pipe,svg_pipe,ppm_pipe,pgm_pipe",
   "srt,webvtt,ass",
 ].join(",");
 
