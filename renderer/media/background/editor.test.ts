@@ -388,7 +388,15 @@ describe("the still and the paused video under it show one frame", () => {
     await page.addStyleTag({ content: "canvas { visibility: hidden }" }); // The still, which covers the video.
     /** Which frame the video shows: one can't rely on being called back for each that it presents. */
     const videoFrame = async () => {
-      const { x, y, width, height } = (await page.locator("video").boundingBox())!;
+      const video = page.locator("video");
+      // A busy browser may leave out the picture of a seek, so the video moves on a hair, within the same frame.
+      await video.evaluate(async (element: HTMLVideoElement) => {
+        if (element.readyState < element.HAVE_CURRENT_DATA) return;
+        const seeked = new Promise((resolve) => element.addEventListener("seeked", resolve, { once: true }));
+        element.currentTime += 0.00001;
+        await seeked;
+      });
+      const { x, y, width, height } = (await video.boundingBox())!;
       const clip = { x: x + width / 3, y: y + height / 3, width: 1, height: 1 };
       const [level] = await sharp(await page.screenshot({ clip }))
         .raw()
